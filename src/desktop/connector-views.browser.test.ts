@@ -38,3 +38,29 @@ test.each([
   await page.evaluate(`vorq.request("sessions/list", {})`);
   expect(performance.now() - asked).toBeLessThan(2000);
 });
+
+test("a view that takes the keyboard by itself gets nothing", async () => {
+  const { page } = workbench;
+  view.script = `
+    document.body.innerHTML = "<input style='position: fixed; inset: 0'>";
+    setInterval(() => { window.focus(); document.querySelector("input").focus(); }, 20);`;
+  await workbench.begin("use a ferramenta tarefas_tasks_board");
+  await (await workbench.card(/tarefas/i)).getByRole("button", { name: "Permitir uma vez" }).click();
+  const frame = page.locator("iframe[title^='Interface']");
+  await frame.waitFor();
+  // A question to the view itself would count as a click in it.
+  await vi.waitUntil(() => page.frames().some((one) => one.url().endsWith("/view")), 10_000);
+  await page.waitForTimeout(500);
+  const composer = page.getByRole("textbox", { name: "Mensagem" });
+  const typed = [];
+  for (const place of [composer, frame, composer]) {
+    await place.click();
+    // The time that a hand needs from the mouse to the keyboard.
+    await page.waitForTimeout(300);
+    await page.keyboard.type("segredo", { delay: 50 });
+    typed.push(await composer.inputValue());
+  }
+  expect(typed).toEqual(["segredo", "segredo", "segredosegredo"]);
+  // A click in the view had let it take the keyboard back.
+  await page.getByText("Esta interface foi fechada porque tomava o teclado").waitFor();
+});

@@ -103,8 +103,8 @@ test("after a killed host finished messages are there, what was on its way too, 
   const sidebar = workbench.page.getByRole("navigation");
   await sidebar.getByRole("button", { name: "leia preco.txt" }).click();
   await workbench.read(/Li preco.txt/);
-  await workbench.read("interrompido");
-  await workbench.read("Terminou sem resposta");
+  // The command's step says so, and the request.
+  await workbench.timeline.getByText("Interrompido", { exact: true }).waitFor();
   const written = workbench.page.getByRole("textbox", { name: "Mensagem para o agente" });
   await expect.poll(() => written.inputValue()).toBe("e conte as linhas");
   expect(await sidebar.getByRole("heading").allTextContents()).toEqual(["loja"]);

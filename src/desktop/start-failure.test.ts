@@ -8,6 +8,10 @@ test.each<[string, Error]>([
     Object.assign(new Error("EACCES: permission denied"), { code: "EACCES", path: "/home/ana/.config" }),
   ],
   [
+    "espere um pouco",
+    new ShellStartError("too-slow", "Opening a window took longer than 60000 ms.\n[1:1:ERROR:x.cc(1)] Gone."),
+  ],
+  [
     "chromium-sandbox",
     new ShellStartError("browser-failed", "Gone.\n[1:1:ERROR:x.cc(1)] No usable sandbox!"),
   ],

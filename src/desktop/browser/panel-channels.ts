@@ -6,6 +6,7 @@ import {
   type DefaultBrowser,
   EMPTY_BROWSER_STATE,
   type ForwardedShortcut,
+  MAX_BROWSER_TABS,
   UNKNOWN_DEFAULT_BROWSER,
 } from "../../shared/browser/browser-state.ts";
 import { t } from "../../shared/language/ui-language.ts";
@@ -15,7 +16,7 @@ import { browserAddress } from "./address.ts";
 import type { BrowserAutomation } from "./automation/automation.ts";
 import type { BrowserHistory } from "./history.ts";
 import type { ChromeCookieImporter } from "./import/chrome-cookies.ts";
-import { type BrowserTabs, MAX_TABS } from "./tabs/browser-tabs.ts";
+import type { BrowserTabs } from "./tabs/browser-tabs.ts";
 
 const MAX_ID = 128;
 const MAX_SESSION_ID = 256;
@@ -171,6 +172,6 @@ async function defaultBrowser({ system }: Shell): Promise<DefaultBrowser> {
 
 const fullText = () =>
   t(
-    `Já há ${MAX_TABS} páginas abertas, contando as dos agentes. Feche uma delas para abrir outra.`,
-    `${MAX_TABS} pages are already open, including the agents'. Close one of them to open another.`,
+    `Já há ${MAX_BROWSER_TABS} páginas abertas, contando as dos agentes. Feche uma delas para abrir outra.`,
+    `${MAX_BROWSER_TABS} pages are already open, including the agents'. Close one of them to open another.`,
   );

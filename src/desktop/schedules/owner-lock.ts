@@ -16,6 +16,16 @@ const OWNER_PORT_COUNT = 16_384;
 const PATIENCE_MS = 1000;
 const RETRY_MS = 100;
 
+/** Is shown for as long as the other application runs, so its text follows the person's language. */
+class OwnedElsewhere extends Error {
+  override get message(): string {
+    return t(
+      "Outro aplicativo já controla os agendamentos deste armazenamento.",
+      "Another application already owns schedules for this store.",
+    );
+  }
+}
+
 /**
  * The pipe, socket or port that stands for the schedules of a state directory, the same in every process. A port is
  * only used where the system has no names for such places: any program may have taken it by chance, and nothing would
@@ -50,14 +60,10 @@ export async function acquireOwnership(root: string, patienceMs = PATIENCE_MS): 
         await wait(RETRY_MS);
         continue;
       }
+      if (isTaken) throw new OwnedElsewhere();
       const reason = errorMessage(error);
       throw new Error(
-        isTaken
-          ? t(
-              "Outro aplicativo já controla os agendamentos deste armazenamento.",
-              "Another application already owns schedules for this store.",
-            )
-          : t(`Não foi possível iniciar os agendamentos: ${reason}`, `Could not start scheduling: ${reason}`),
+        t(`Não foi possível iniciar os agendamentos: ${reason}`, `Could not start scheduling: ${reason}`),
       );
     }
   }

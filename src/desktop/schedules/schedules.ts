@@ -91,6 +91,7 @@ function scheduleRequests(scheduler: TaskScheduler, store: ScheduledTaskStore) {
       tasks: store.listTasks(true),
       runs: store.listRuns(),
       schedulerError: unavailability(),
+      ...(scheduler.triesAgain && { isPassing: true as const }),
     }),
     "app/schedules/runs": ({ taskId }) => ({
       runs: store.listRuns(taskId === undefined ? undefined : identifier(taskId)),

@@ -55,8 +55,11 @@ async function begin(more: Partial<SchedulerOptions> = {}) {
   const pass = async (minutes: number) => {
     const until = now + minutes * MINUTE;
     while (timer && timer.at <= until) {
-      now = timer.at;
-      timer.run();
+      const { at, run } = timer;
+      timer = undefined;
+      now = Math.max(now, at);
+      run();
+      await scheduler.start();
       await scheduler.idle();
     }
     now = until;
@@ -127,13 +130,16 @@ test("two tasks that are due at once don't work in one folder", async () => {
   expect(store.listRuns().map(({ status }) => status)).toEqual(["skipped", "running"]);
 });
 
-test("only one application runs the schedules; after it ended another one does", async () => {
+test("only one application runs the schedules; when it ends, another one that is open does", async () => {
   save("errors", 10);
   const first = await begin();
   const second = await begin();
   const [task] = store.listTasks();
   await expect(second.scheduler.runNow(task?.id ?? "")).rejects.toThrow("Another application already owns");
   await expect(second.scheduler.cancelRun("r")).rejects.toThrow("Scheduling is not ready");
+  second.scheduler.suspend();
+  await second.pass(1);
+  await second.scheduler.reschedule({ skipMissed: true });
   expect(second.failed).toHaveBeenCalledOnce();
   await expect(first.scheduler.runNow(task?.id ?? "", 7)).rejects.toThrow("The scheduled task changed");
   const run = await first.scheduler.runNow(task?.id ?? "", 1);
@@ -142,10 +148,15 @@ test("only one application runs the schedules; after it ended another one does",
   expect(first.runner.cancelRun.mock.calls).toEqual([[run.id]]);
   await expect(first.scheduler.runNow(task?.id ?? "")).rejects.toThrow("Scheduling has stopped");
 
-  now += 25 * MINUTE;
-  const third = await begin();
-  expect(third.scheduler.error).toBeUndefined();
+  now += 24 * MINUTE;
+  second.changed.mockClear();
+  await second.pass(1);
+  expect(second.scheduler.error).toBeUndefined();
+  expect(second.changed).toHaveBeenCalled();
   expect(store.listTasks()[0]?.remainingRuns).toBe(7);
+  end();
+  await second.pass(4);
+  expect(second.started).toEqual(["errors 30"]);
 });
 
 test("what an application left running when it was killed is over at the next start", async () => {

@@ -29,7 +29,8 @@ export interface SchedulerOptions {
 /**
  * Runs tasks when they are due, each time once and never late: times that pass while the application is closed, the
  * machine sleeps or the clock jumps are used up without a run. Of several applications with one state directory, the
- * first does it. After a failure nothing runs until the next start, so that the stored state stays true.
+ * first does it; when it ends, another one takes over. After a failure nothing runs until the next start, so that the
+ * stored state stays true.
  */
 export class TaskScheduler {
   readonly #options: SchedulerOptions;
@@ -47,6 +48,8 @@ export class TaskScheduler {
   #isSuspended = false;
   #keepsAlive = false;
   #error: Error | undefined;
+  /** Why this process doesn't run the schedules, while another one may. */
+  #refusal: Error | undefined;
 
   constructor(options: SchedulerOptions) {
     this.#options = options;
@@ -57,7 +60,12 @@ export class TaskScheduler {
 
   /** Why nothing can be run; absent when all is well. */
   get error(): Error | undefined {
-    return this.#error;
+    return this.#error ?? this.#refusal;
+  }
+
+  /** Whether tasks run again without another start of the application. */
+  get triesAgain(): boolean {
+    return this.#refusal !== undefined && this.#error === undefined;
   }
 
   get ownsLock(): boolean {
@@ -87,12 +95,12 @@ export class TaskScheduler {
   /** To be called after every change of a task; with `skipMissed` when the machine wakes. */
   async reschedule({ skipMissed = false } = {}): Promise<void> {
     if (this.#isDisposed) return;
+    if (skipMissed) this.#isSuspended = false;
     await this.start();
     if (this.#error || !this.ownsLock) return;
     this.#guard(() => {
       const now = this.#now();
       if (skipMissed) {
-        this.#isSuspended = false;
         this.#observedAt = now;
         this.#options.store.advanceTasks(now);
       }
@@ -157,7 +165,7 @@ export class TaskScheduler {
   }
 
   assertAvailable(): void {
-    if (this.#error) throw this.#error;
+    if (this.error) throw this.error;
     if (this.#isDisposed || !this.ownsLock) throw this.#unavailable();
   }
 
@@ -166,8 +174,7 @@ export class TaskScheduler {
     const error = cause instanceof Error ? cause : new Error(String(cause));
     this.#error ??= error;
     this.#stopTimer();
-    this.#options.failed(error);
-    this.#options.changed();
+    this.#tellOf(error);
   }
 
   shouldKeepAlive(): boolean {
@@ -186,14 +193,26 @@ export class TaskScheduler {
     return this.#disposal;
   }
 
+  #tellOf(error: Error): void {
+    this.#options.failed(error);
+    this.#options.changed();
+  }
+
   async #begin(): Promise<void> {
     const { store, acquire = acquireOwnership } = this.#options;
     try {
       const release = await acquire(dirname(store.file));
       if (this.#isDisposed) return await release();
       this.#release = release;
+      this.#refusal = undefined;
     } catch (error) {
-      return this.fail(error);
+      const isKnown = this.#refusal !== undefined;
+      this.#refusal = error as Error;
+      if (!isKnown) this.#tellOf(this.#refusal);
+      this.#after(MAX_TIMER_DELAY_MS, () => {
+        if (!this.#isDisposed) this.#start = this.#begin();
+      });
+      return;
     }
     this.#guard(() => {
       const now = this.#now();

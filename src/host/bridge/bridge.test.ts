@@ -92,6 +92,18 @@ test("events reach the page and hold the agent until they are delivered, but for
   expect(push).not.toHaveBeenCalled();
 });
 
+test.each<AgentEvent>([
+  { type: "status", status: "running" },
+  { type: "question-asked", request: { id: "q", sessionID: "mine", questions: [] } },
+])("a session leaves the archive when it needs the person: $type", async (event) => {
+  store("sessions.json", { mine: { cwd: join(root, "shop"), title: "Mine", archived: true } });
+  const { ask, bridge } = startBridge();
+  bridge.event("mine", { type: "status", status: "idle" }, "t");
+  expect(await ask("sessions/list")).toMatchObject({ sessions: [] });
+  bridge.event("mine", event, "t");
+  expect(await ask("sessions/list")).toMatchObject({ sessions: [{ id: "mine" }] });
+});
+
 test("a session that becomes another account's is told of for a moment more at most, and then in words alone", () => {
   const { bridge, push } = startBridge();
   vi.spyOn(performance, "now").mockReturnValue(1000);

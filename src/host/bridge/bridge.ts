@@ -28,7 +28,7 @@ import type { AgentSink, ContinuationPolicy } from "../runners/session-runner.ts
 import { attachmentKeeper } from "../sessions/attachments/attachment-owners.ts";
 import { chapterKeeper } from "../sessions/kept/session-chapters.ts";
 import { nameKeeper, withSessionNames } from "../sessions/kept/session-names.ts";
-import { getEntry } from "../sessions/registry-store.ts";
+import { getEntry, setSessionArchived } from "../sessions/registry-store.ts";
 import { gatewayEndpoint } from "../settings/credential-provider.ts";
 import { getSettings, publicSettings } from "../settings/host-settings.ts";
 import { CalmNews } from "../streams/pace.ts";
@@ -48,7 +48,7 @@ import { type ScheduledRunInput, TurnAdmission } from "./turn-admission.ts";
 /** Requests that use the session's folder without naming it. */
 const OPENING = new Set([
   ...["sessions/timeline", "sessions/delete", "agent/start", "agent/branch", "agent/rewind", "agent/compact"],
-  ...["checkpoint/preview", "checkpoint/restore"],
+  ...["checkpoint/changed", "checkpoint/preview", "checkpoint/restore"],
 ]);
 
 /**
@@ -177,8 +177,13 @@ export class Bridge implements AgentSink, BridgeServices {
     // An end is also told for a withheld session: it reveals nothing, and the page would show it as running for ever.
     const isEnd = event.type === "done" || (event.type === "status" && event.status !== "running");
     if (!isEnd && !this.#admits(key, event)) return undefined;
+    if (needsSight(event)) this.#unarchive(key);
     this.#turnAnalytics.event(key, event, turnId);
     return this.push({ kind: "agent-event", key, event, turnId }) as undefined | Promise<unknown>;
+  }
+
+  #unarchive(sessionId: string): void {
+    if (getEntry(sessionId)?.archived && setSessionArchived(sessionId, false)) this.sessionsChanged();
   }
 
   sessionEvent(key: string, event: AgentEvent): undefined | Promise<unknown> {
@@ -249,7 +254,6 @@ export class Bridge implements AgentSink, BridgeServices {
     await this.agent.dispose();
   }
 
-  /** Settles when all work is done that must not be interrupted. */
   async finish(impatience: AbortSignal): Promise<void> {
     await Promise.allSettled(this.#subsystems.map((subsystem) => subsystem.finish?.(impatience)));
   }
@@ -300,3 +304,9 @@ export class Bridge implements AgentSink, BridgeServices {
     }
   }
 }
+
+/** Whether the person must be able to see the session from now on: its agent begins to work, or waits for an answer. */
+const needsSight = (event: AgentEvent) =>
+  event.type === "question-asked" ||
+  event.type === "permission-asked" ||
+  (event.type === "status" && event.status === "running");

@@ -61,10 +61,13 @@ export class TurnAdmission {
       "agent/steer": (params: JsonRecord) => this.#steer(params),
       "agent/branch": (params: JsonRecord) => this.#branch(params),
       "agent/rewind": (params: JsonRecord) => this.#rewind(params),
+      "checkpoint/changed": async (params: JsonRecord) => ({
+        files: await agent.changedFiles(session(params)),
+      }),
       "checkpoint/preview": (params: JsonRecord) =>
         agent.planTurnRestore(session(params), turnIndex(params.turnIndex)),
       "checkpoint/restore": (params: JsonRecord) =>
-        agent.restoreTurn(session(params), turnIndex(params.turnIndex)),
+        agent.restoreTurn(session(params), turnIndex(params.turnIndex), asString(params.asOf) ?? undefined),
       "agent/cancel": async (params: JsonRecord) => {
         await agent.cancel(session(params));
         return {};
@@ -216,7 +219,12 @@ export class TurnAdmission {
     const sessionId = opaqueRequired(params.sessionId, "sessionId");
     const index = turnIndex(params.turnIndex);
     const analytics = boundSink(this.#services.analytics);
-    const result = await this.#services.agent.rewindTurn(sessionId, index, params.restoreFiles === true);
+    const result = await this.#services.agent.rewindTurn(
+      sessionId,
+      index,
+      params.restoreFiles === true,
+      asString(params.asOf) ?? undefined,
+    );
     if (result.forked && result.sessionId) recordBranch(analytics, result.sessionId, index);
     return result;
   }

@@ -10,7 +10,7 @@ import type { McpProxyRoute } from "./proxy/route-table.ts";
 import { missingVariables } from "./server-probing.ts";
 import { oauthCredentialFor } from "./servers/credentials-file.ts";
 import { type ManagedMcpServer, resolveManagedEntry } from "./servers/managed-servers.ts";
-import { entryExecutableProblem } from "./servers/server-entry.ts";
+import { entryProblem } from "./servers/server-entry.ts";
 
 /** Replaces keys in a connector's environment that belong to other programs. */
 const SHIELDED_ENV_PLACEHOLDER = "redacted";
@@ -55,7 +55,7 @@ function childEntry(server: ManagedMcpServer, options: ChildConfigOptions): McpS
   const resolution = resolveManagedEntry(server, { env, ...(projectDir !== undefined && { projectDir }) });
   const { entry, missing, unresolved } = resolution;
   if (unresolved) throw new LeftOut(missingVariables(missing));
-  const problem = entryExecutableProblem(entry);
+  const problem = entryProblem(entry);
   if (problem !== undefined) throw new LeftOut(problem);
   return entryTransport(entry) === "stdio"
     ? programEntry({ ...entry, ...folderOf(server.entry, entry, projectDir) }, options)

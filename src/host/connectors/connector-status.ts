@@ -25,7 +25,7 @@ import {
   resolveManagedEntry,
 } from "./servers/managed-servers.ts";
 import { literalSecretHeaderNames, serverTarget } from "./servers/secrets.ts";
-import { entryExecutableProblem } from "./servers/server-entry.ts";
+import { entryProblem } from "./servers/server-entry.ts";
 import { mcpServerMissing } from "./servers/server-registry.ts";
 import { forgetTools, rememberTools, setMcpServerMeta } from "./servers/tools-cache.ts";
 
@@ -242,7 +242,7 @@ export class ConnectorStatus {
 function programProblem(entry: McpServerEntry, env: Environment): string | undefined {
   const { command, env: own } = entry;
   const isMissing = command && isMissingProgram(command, { ...env, ...own });
-  return entryExecutableProblem(entry) ?? (isMissing ? commandNotFound(command) : undefined);
+  return entryProblem(entry) ?? (isMissing ? commandNotFound(command) : undefined);
 }
 
 export const tokenRefusedMessage = () =>

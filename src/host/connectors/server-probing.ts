@@ -7,7 +7,7 @@ import type { ConnectorStatus } from "./connector-status.ts";
 import { type McpProbeResult, type ProbeOptions, probeServer } from "./probe/probe-client.ts";
 import { emptyFolder } from "./protocol/outside-project.ts";
 import { type ManagedMcpServer, resolveManagedEntry } from "./servers/managed-servers.ts";
-import { entryExecutableProblem } from "./servers/server-entry.ts";
+import { entryProblem } from "./servers/server-entry.ts";
 
 /** Asks a server for its tools and stores the answer. Never throws. */
 export async function probeManagedServer(
@@ -17,7 +17,7 @@ export async function probeManagedServer(
 ): Promise<McpProbeResult> {
   const env = options.env ?? scrubHarnessEnvironment();
   const { entry, missing, unresolved } = resolveManagedEntry(server, { env, projectDir: emptyFolder() });
-  const refusal = server.error ?? (unresolved ? missingVariables(missing) : entryExecutableProblem(entry));
+  const refusal = server.error ?? (unresolved ? missingVariables(missing) : entryProblem(entry));
   if (refusal !== undefined) return { ok: false, tools: [], authRequired: false, error: refusal };
   const apps = hostEnvironment().mcpApps === true;
   const signal = AbortSignal.any([status.closing, ...(options.signal ? [options.signal] : [])]);

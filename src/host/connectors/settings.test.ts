@@ -145,6 +145,23 @@ test("a plugin reaches neither the environment by its address nor this computer 
   expect(await host.ask("mcp/test", { name: "web" })).toMatchObject({ ok: true });
 });
 
+test("a token with invisible signs works, and one that was cut is told as that, in one's own server or a plugin's", async () => {
+  const entry = {
+    type: "http",
+    url: `${host.server.openUrl}?key=\${KEY}`,
+    headers: { Authorization: `Bearer \${KEY}` },
+  } as const;
+  const plugin = { pluginId: "shop@market", pluginName: "shop", pluginRoot: host.root, dataDir: "" };
+  const test = async (KEY: string) => {
+    host.plugins = [{ ...plugin, server: "web", harnessName: "web", enabled: true, entry, config: { KEY } }];
+    await host.save({ ...entry, transport: "http", name: "own", variables: { KEY } });
+    return Promise.all(["web", "own"].map((name) => host.ask("mcp/test", { name })));
+  };
+  expect(await test("abc\u200bdef\n")).toMatchObject([{ ok: true }, { ok: true }]);
+  const refusal = { ok: false, error: "A key can't contain “…”. Copy the whole key again." };
+  expect(await test("abc…")).toMatchObject([refusal, refusal]);
+});
+
 test("why a program ended is told to the person, and not to the log", async () => {
   const script = `console.error("hello\\n\\x1b[31mError: SHOP_KEY is required\\x1b[0m\\n  at main"); process.exit(1)`;
   await host.save({ name: "ends", transport: "stdio", command: process.execPath, args: ["-e", script] });

@@ -14,7 +14,7 @@ import { closeSession } from "./control/close.ts";
 import { compactSession } from "./control/compact.ts";
 import { connectorApps } from "./control/connector-apps.ts";
 import { withExclusive } from "./control/exclusive.ts";
-import { planTurnRestore, restoreTurn } from "./control/restore-files.ts";
+import { changedFiles, planTurnRestore, restoreTurn } from "./control/restore-files.ts";
 import { readTimeline } from "./history/timeline.ts";
 import { ALIVE_MARKED_MS, READER_KEPT_MS, WORK_MARKED_MS } from "./limits.ts";
 import {
@@ -72,9 +72,12 @@ function harnessOver(engine: Engine): LocalRunner {
     compact: (id) => compactSession(engine, id),
     close: (id) => closeSession(engine, id),
     branch: (id, turnIndex, keepSource = false) => branchSession(engine, id, turnIndex, keepSource),
-    rewindTurn: (id, turnIndex, restoreFiles) => rewindSession(engine, id, turnIndex, restoreFiles),
+    rewindTurn: (id, turnIndex, restoreFiles, asOf) =>
+      rewindSession(engine, id, turnIndex, restoreFiles, asOf),
+    changedFiles: (id) => changedFiles(engine, id),
     planTurnRestore: (id, turnIndex) => rewindStep(engine, id, () => planTurnRestore(engine, id, turnIndex)),
-    restoreTurn: (id, turnIndex) => rewindStep(engine, id, () => restoreTurn(engine, id, turnIndex)),
+    restoreTurn: (id, turnIndex, asOf) =>
+      rewindStep(engine, id, () => restoreTurn(engine, id, turnIndex, asOf)),
     replyQuestion: (id, requestId, answers) => replyQuestion(engine, id, requestId, answers),
     rejectQuestion: (id, requestId) => rejectQuestion(engine, id, requestId),
     replyPermission: (id, requestId, reply, answer) => replyPermission(engine, id, requestId, reply, answer),
@@ -155,6 +158,7 @@ function newEngine(sink: AgentSink, services: EngineServices, options: EngineOpt
     parents: new Map(),
     snapshots: new PendingWork(),
     workBetween: new Map(),
+    givenBack: new Map(),
     removals: new ListRemovals(services.registry),
     sessionsChanged() {
       try {

@@ -76,6 +76,8 @@ export const excessiveActiveToolState = () =>
 
 export const omittedOutput = () => t("[... saída antiga omitida ...]", "[... older output omitted ...]");
 
+export const omittedText = () => t("[... texto antigo omitido ...]", "[... older text omitted ...]");
+
 export const excessiveTimeline = () =>
   t("O histórico excedeu o limite seguro de dados.", "The history exceeded the safe data limit.");
 

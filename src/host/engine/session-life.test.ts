@@ -80,6 +80,7 @@ test("the life of a session", async () => {
   // Rewind with the files: both are those of the moment before the second message.
   host.write("mine.txt", "written by the person");
   expect(await host.agent.planTurnRestore(id, 1)).toEqual({
+    asOf: expect.any(String),
     available: true,
     restored: [],
     deleted: expect.arrayContaining(["copy.txt", "late.txt"]),

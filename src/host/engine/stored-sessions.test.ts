@@ -33,7 +33,7 @@ test("looking at a session while its conversation is away leaves it alone", asyn
   renameSync(file, `${file}.away`);
   expect(await host.agent.timeline(id)).toMatchObject({
     historyUnavailable: true,
-    historyProblem: "The conversation's file was not found.",
+    historyProblem: expect.stringContaining("The conversation's file was not found."),
   });
   renameSync(`${file}.away`, file);
   expect((await host.agent.timeline(id)).entries).not.toEqual([]);
@@ -58,6 +58,9 @@ test("what the agent had not got when the workbench was closed is there again", 
   await new Promise((resolve) => setImmediate(resolve));
   await host.restart();
   await starting;
+  expect((await host.agent.timeline(id)).unsent).toMatchObject([{ text: "and this" }]);
+  // The page may have ended before it had stored the text.
+  await host.restart();
   expect((await host.agent.timeline(id)).unsent).toMatchObject([{ text: "and this" }]);
   await host.agent.start({ ...host.turn("and that", 1), sessionId: id });
   await host.restart();

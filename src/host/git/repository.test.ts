@@ -80,6 +80,10 @@ test.each([
   ["a monitor", (run: string) => `[core]\nfsmonitor = ${run}`],
   ["a filter", (run: string) => `[filter "f"]\nclean = ${run}\nprocess = ${run}\nrequired = true`],
   [
+    "a filter after a very long setting",
+    (run: string) => `[filter "g"]\nclean = ${"x".repeat(9e6)}\n[filter "f"]\nclean = ${run}`,
+  ],
+  [
     "a fetch of what is missing",
     (run: string) =>
       `[extensions]\npartialClone = o\n[remote "o"]\nurl = /nowhere\npromisor = true\nuploadpack = ${run}`,
@@ -92,6 +96,35 @@ test.each([
   writeFileSync(join(root, "a.txt"), "b");
   if (config("").includes("promisor")) rmSync(join(root, ".git/objects", tree.slice(0, 2), tree.slice(2)));
   expect(await repoInfo(root)).toMatchObject({ currentBranch: "main" });
+  expect(existsSync(proof)).toBe(false);
+});
+
+test("a filter whose name is not text can't be left out, so git looks at nothing", async () => {
+  setLanguage("en");
+  const root = temporaryRepository({ "a.txt": "a" });
+  const proof = join(root, "..", "proof");
+  writeFileSync(join(root, ".gitattributes"), Buffer.from("*.txt filter=f\xff\n", "latin1"));
+  const config = `[filter "f\xff"]\nclean = "touch ${proof} #"\n`;
+  appendFileSync(join(root, ".git/config"), Buffer.from(config, "latin1"));
+  writeFileSync(join(root, "a.txt"), "b");
+  for (const look of [() => repoInfo(root), () => repoChanges(root, "HEAD")]) {
+    await expect(look()).rejects.toThrow(/^Git wasn't used .* settings couldn't be fully read/);
+  }
+  expect(existsSync(proof)).toBe(false);
+});
+
+test("a look at changes does not start what a submodule names", async () => {
+  const root = temporaryRepository({ "a.txt": "a", "lib/b.txt": "b" });
+  const proof = join(root, "..", "proof");
+  const lib = join(root, "lib");
+  git(root, "rm", "--quiet", "--cached", "lib/b.txt");
+  git(lib, "init", "--quiet");
+  writeFiles(lib, { ".gitattributes": "* filter=f" });
+  commitAll(lib, "first");
+  commitAll(root, "second");
+  git(lib, "config", "filter.f.clean", `touch ${proof} #`);
+  writeFiles(root, { "lib/b.txt": "c", "a.txt": "b" });
+  expect(await repoChanges(root, "HEAD")).toMatchObject([{ path: "a.txt" }]);
   expect(existsSync(proof)).toBe(false);
 });
 

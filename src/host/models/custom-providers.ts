@@ -14,6 +14,7 @@ import { parseModelThoughtLevels } from "../../shared/models/thought-levels.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { asArray, asRecord, asString, type JsonRecord, str } from "../../shared/text/json-values.ts";
 import { log } from "../diagnostics/log.ts";
+import { enteredKey } from "../gateway/entered-key.ts";
 import { readJson, readJsonResult, withJsonFileLock, writeJson } from "../state/json-file.ts";
 import { storeRoot, writeFailure } from "../state/state-directory.ts";
 
@@ -268,7 +269,7 @@ function validatedDraft(draft: HarnessProviderDraft, existing: HarnessProvider |
       ),
     );
   }
-  const suppliedKey = str(draft.apiKey).trim();
+  const suppliedKey = enteredKey(str(draft.apiKey));
   if (suppliedKey.length > MAX_SECRET_LENGTH) {
     throw new Error(t("A chave de API excede o limite seguro.", "The API key exceeds the safe limit."));
   }

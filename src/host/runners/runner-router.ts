@@ -66,20 +66,29 @@ export class RunnerRouter {
     return result;
   }
 
+  async changedFiles(sessionId: string): Promise<string[]> {
+    return (await this.#routes.forSession(sessionId).changedFiles?.(sessionId)) ?? [];
+  }
+
   async planTurnRestore(sessionId: string, turnIndex: number): Promise<TurnRestorePreview> {
     const preview = await this.#routes.forSession(sessionId).planTurnRestore?.(sessionId, turnIndex);
     return preview ?? { available: false, reason: "no-repo", restored: [], deleted: [] };
   }
 
-  async restoreTurn(sessionId: string, turnIndex: number): Promise<TurnRestoreResult> {
-    const result = await this.#routes.forSession(sessionId).restoreTurn?.(sessionId, turnIndex);
+  async restoreTurn(sessionId: string, turnIndex: number, asOf?: string): Promise<TurnRestoreResult> {
+    const result = await this.#routes.forSession(sessionId).restoreTurn?.(sessionId, turnIndex, asOf);
     return result ?? { restored: [], deleted: [], failed: [] };
   }
 
-  async rewindTurn(sessionId: string, turnIndex: number, restoreFiles: boolean): Promise<RewindResult> {
+  async rewindTurn(
+    sessionId: string,
+    turnIndex: number,
+    restoreFiles: boolean,
+    asOf?: string,
+  ): Promise<RewindResult> {
     const runner = this.#routes.forSession(sessionId);
     if (runner.rewindTurn) {
-      const result = await runner.rewindTurn(sessionId, turnIndex, restoreFiles);
+      const result = await runner.rewindTurn(sessionId, turnIndex, restoreFiles, asOf);
       await this.#follow(sessionId, result, turnIndex, false);
       return result;
     }

@@ -74,9 +74,16 @@ export interface SessionRunner {
   start(options: AgentStartOptions): Promise<AgentStartResult>;
   /** `keepSource`: both sessions stay; otherwise the new one takes the old one's place. */
   branch(sessionId: string, turnIndex: number, keepSource?: boolean): Promise<BranchResult>;
+  /** The files that the session's turns have changed, as git names them. */
+  changedFiles?(sessionId: string): Promise<string[]>;
   planTurnRestore?(sessionId: string, turnIndex: number): Promise<TurnRestorePreview>;
-  restoreTurn?(sessionId: string, turnIndex: number): Promise<TurnRestoreResult>;
-  rewindTurn?(sessionId: string, turnIndex: number, restoreFiles: boolean): Promise<RewindResult>;
+  restoreTurn?(sessionId: string, turnIndex: number, asOf?: string): Promise<TurnRestoreResult>;
+  rewindTurn?(
+    sessionId: string,
+    turnIndex: number,
+    restoreFiles: boolean,
+    asOf?: string,
+  ): Promise<RewindResult>;
   steer(
     sessionId: string,
     prompt: string,
@@ -118,8 +125,13 @@ export interface SessionRunner {
 /** The runner for this machine, with functions that only it has. */
 export interface LocalRunner extends SessionRunner {
   planTurnRestore(sessionId: string, turnIndex: number): Promise<TurnRestorePreview>;
-  restoreTurn(sessionId: string, turnIndex: number): Promise<TurnRestoreResult>;
-  rewindTurn(sessionId: string, turnIndex: number, restoreFiles: boolean): Promise<RewindResult>;
+  restoreTurn(sessionId: string, turnIndex: number, asOf?: string): Promise<TurnRestoreResult>;
+  rewindTurn(
+    sessionId: string,
+    turnIndex: number,
+    restoreFiles: boolean,
+    asOf?: string,
+  ): Promise<RewindResult>;
   compact(sessionId: string): Promise<CompactResult>;
   /** False when the session works on another turn, or on one that no schedule started. */
   cancelScheduledRun(sessionId: string, turnId: string): Promise<boolean>;

@@ -45,13 +45,13 @@ export function createRegistryStore({ file, now = Date.now }: RegistryStoreOptio
 /** Changes that add, replace or remove whole entries. */
 function listChanges(list: RegistryFile) {
   return {
-    /** Adds a session; refused when its id is taken. */
-    claimRegistryEntry(sessionId: string, entry: SessionRegistryEntry): boolean {
+    /** Adds a session; refused when its id is taken. `draftId`: the page's name for it until now. */
+    claimRegistryEntry(sessionId: string, entry: SessionRegistryEntry, draftId?: string): boolean {
       if (!isRegistryId(sessionId) || !admitsMemoryScope(undefined, entry)) return false;
       return list.change((sessions, stored) => {
         if (Object.hasOwn(stored, sessionId)) return false;
         // For a copy, the former ids belong to its source, which continues to exist.
-        sessions.set(sessionId, entry.raw ? withFormerIds(entry, []) : entry);
+        sessions.set(sessionId, entry.raw ? withFormerIds(entry, draftId ? [draftId] : []) : entry);
         return true;
       });
     },

@@ -6,7 +6,8 @@ import { log } from "../diagnostics/log.ts";
 import { executeSubagentTool, type SubagentToolExecutor } from "./delegation/subagents.ts";
 
 const MAX_PENDING_CALLS = 32;
-const MAX_CALLS = 256;
+/** How many ids are remembered, so that a repeated frame is not carried out twice. */
+const MAX_SEEN = 256;
 const MAX_ID_LENGTH = 256;
 const MAX_TEXT = 65_536;
 const DEFAULT_RESULT_BYTES = 512 * 1024;
@@ -62,13 +63,16 @@ export class HostToolCalls {
     }
     if (frame.type !== "host_tool_call") return false;
     const id = asString(frame.id);
-    if (id === null || id.length > MAX_ID_LENGTH || this.#seen.has(id)) return true;
-    if (this.#closed || this.#seen.size >= MAX_CALLS || this.#pending.size >= MAX_PENDING_CALLS) {
+    if (id === null || id.length > MAX_ID_LENGTH) return true;
+    if (this.#seen.has(id) || this.#pending.has(id)) return true;
+    if (this.#closed || this.#pending.size >= MAX_PENDING_CALLS) {
       const refusal = t("O turno não aceita novas delegações.", "The turn cannot accept new delegations.");
       this.result(id, refusal, true);
       return true;
     }
     this.#seen.add(id);
+    const [oldest = id] = this.#seen;
+    if (this.#seen.size > MAX_SEEN) this.#seen.delete(oldest);
     if (this.#options.requireObjectArguments && !asRecord(frame.arguments)) {
       this.result(id, "Host tool arguments must be an object.", true);
       return true;

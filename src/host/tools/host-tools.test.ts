@@ -90,6 +90,22 @@ describe("the broker", () => {
     expect(text(sent[2])).toBe("The turn cannot accept new delegations.");
   });
 
+  test("a long turn may call as often as it needs, and a repeated call still runs once", async () => {
+    let finish = () => {};
+    const { sent, call } = broker((name) =>
+      name === "slow" ? new Promise<void>((resolve) => (finish = resolve)) : name,
+    );
+    call("slow", { toolName: "slow" });
+    for (let index = 0; index < 600; index++) {
+      for (const id of [index, index, "slow"]) call(`${id}`);
+      await settled();
+    }
+    finish();
+    await settled();
+    expect(sent.filter(({ isError }) => isError)).toEqual([]);
+    expect(sent.map(({ id }) => id)).toEqual([...Array(600).keys()].map(String).concat("slow"));
+  });
+
   test("results that are too large are cut, or refused where a part would mislead", async () => {
     const image = { type: "image", data: "x".repeat(600_000) };
     const large = {

@@ -38,7 +38,14 @@ export function ModelMenu({
     label: text("Modelo padrão", "Default model"),
     ...(standard && { detail: models.nameOf(standard) }),
   };
-  const choices = [usual, ...ids.map((id) => ({ value: id, label: models.nameOf(id) }))];
+  const choices = [
+    usual,
+    ...ids.map((id) => ({
+      value: id,
+      label: models.nameOf(id),
+      ...(models.isGone(id) && { detail: text("Não existe mais", "No longer exists") }),
+    })),
+  ];
   return <ChoiceMenu name={name} choices={choices} chosen={chosen} {...menu} />;
 }
 

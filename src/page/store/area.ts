@@ -47,8 +47,11 @@ export interface SurfaceArea {
 interface ConsoleArea {
   kind: "console";
   id: string;
-  /** `append` adds to the unsent text, even if the console is no longer on the screen. */
-  tool: ComponentType<{ append: (words: string) => void }>;
+  /**
+   * `writer` is the session or chat that has the unsent text. `append` adds to that text, even if the console is no
+   * longer on the screen.
+   */
+  tool: ComponentType<{ writer: object; append: (words: string) => void }>;
 }
 
 export interface SettingsArea {

@@ -1,5 +1,5 @@
 import type { SessionRunner } from "../../host/runners/session-runner.ts";
-import type { JsonRecord } from "../../shared/text/json-values.ts";
+import { asString, type JsonRecord } from "../../shared/text/json-values.ts";
 import {
   agentMode,
   MAX_PROMPT,
@@ -42,6 +42,8 @@ export async function sessionRequest(
       return engine.cancel(id);
     case "agent/compact":
       return offered(engine.compact, "compaction").call(engine, id);
+    case "agent/changedFiles":
+      return offered(engine.changedFiles, "lists of changed files").call(engine, id);
     case "agent/planTurnRestore":
       return offered(engine.planTurnRestore, "file restore previews").call(
         engine,
@@ -53,12 +55,18 @@ export async function sessionRequest(
         engine,
         id,
         requiredTurnIndex(params.turnIndex),
+        asString(params.asOf) ?? undefined,
       );
     case "agent/rewindTurn":
       if (!engine.rewindTurn || typeof params.restoreFiles !== "boolean") {
         throw new Error("Invalid remote rewind request.");
       }
-      return engine.rewindTurn(id, requiredTurnIndex(params.turnIndex), params.restoreFiles);
+      return engine.rewindTurn(
+        id,
+        requiredTurnIndex(params.turnIndex),
+        params.restoreFiles,
+        asString(params.asOf) ?? undefined,
+      );
     case "agent/replyQuestion":
       return engine.replyQuestion(id, requestId(), questionAnswers(params.answers));
     case "agent/rejectQuestion":

@@ -55,6 +55,9 @@ export interface BrowserTabSummary {
   viewport: { width: number; height: number } | null;
 }
 
+/** How many tabs there can be, the person's own and the agents' together. */
+export const MAX_BROWSER_TABS = 12;
+
 /** Which sessions use the browser. The values outside of `tabs` are those of the visible tab. */
 export interface BrowserAutomationState
   extends Pick<BrowserTabSummary, "sessionId" | "paused" | "activity" | "viewport"> {

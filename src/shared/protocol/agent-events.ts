@@ -115,9 +115,11 @@ export interface TurnRestorePreview {
   besideCommand?: string[];
   /**
    * Changed files that will not be restored: git ignores them or can't store them, or they are too large to be copied
-   * at each turn.
+   * at each turn. "a → b" if the file that the agent moved to `a` makes room there and stays as `b`.
    */
   leftOut?: string[];
+  /** The snapshot of the files that this describes. */
+  asOf?: string;
 }
 
 export interface TurnRestoreResult {
@@ -125,6 +127,8 @@ export interface TurnRestoreResult {
   deleted: string[];
   failed: string[];
   reason?: "no-checkpoint" | "no-repo";
+  /** Some of the files have changed since the preview that the person saw. Nothing was done; this is the new one. */
+  changed?: TurnRestorePreview;
 }
 
 export interface RewindResult extends Partial<BranchResult> {

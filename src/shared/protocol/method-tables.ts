@@ -48,6 +48,7 @@ export const METHODS = {
   "agent/steer": "local",
   "agent/cancel": "local",
   "agent/compact": "local",
+  "checkpoint/changed": "local",
   "checkpoint/preview": "local",
   "checkpoint/restore": "local",
   "question/reply": "local",

@@ -178,9 +178,12 @@ interface HostMethods
   "agent/cancel": Method<{ sessionId: string }, Nothing>;
   "agent/compact": Method<{ sessionId: string }, CompactResult>;
   "agent/branch": Method<TurnPlace & { keepSource: boolean }, BranchResult>;
-  "agent/rewind": Method<TurnPlace & { restoreFiles: boolean }, RewindResult>;
+  "agent/rewind": Method<TurnPlace & { restoreFiles: boolean; asOf?: string }, RewindResult>;
+  /** The files that the session has changed, relative to the top of its repository. */
+  "checkpoint/changed": Method<{ sessionId: string }, { files: string[] }>;
   "checkpoint/preview": Method<TurnPlace, TurnRestorePreview>;
-  "checkpoint/restore": Method<TurnPlace, TurnRestoreResult>;
+  /** `asOf`: that of the preview which the person saw. */
+  "checkpoint/restore": Method<TurnPlace & { asOf?: string }, TurnRestoreResult>;
   "question/reply": Method<CardPlace & { answers: QuestionAnswers }, Nothing>;
   "question/reject": Method<CardPlace, Nothing>;
   "permission/reply": Method<

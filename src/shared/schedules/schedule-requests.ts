@@ -10,10 +10,13 @@ interface TaskPlace {
 export interface ScheduleMethods {
   /** The next times of a schedule that is being written. */
   "app/schedules/preview": Method<{ schedule: TaskSchedule; timezone: string }, { runs: number[] }>;
-  /** Includes deleted tasks, since their runs are still shown. `schedulerError`: why no task runs. */
+  /**
+   * Includes deleted tasks, since their runs are still shown. `schedulerError` tells why no task runs: with `isPassing`
+   * until that is over, else until the next start.
+   */
   "app/schedules/list": Method<
     undefined,
-    { tasks: ScheduledTask[]; runs: ScheduledRun[]; schedulerError: string | null }
+    { tasks: ScheduledTask[]; runs: ScheduledRun[]; schedulerError: string | null; isPassing?: true }
   >;
   /** Newest first; without a task, the runs of all. */
   "app/schedules/runs": Method<{ taskId?: string }, { runs: ScheduledRun[] }>;

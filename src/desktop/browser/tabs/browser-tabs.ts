@@ -4,13 +4,13 @@ import {
   type BrowserState,
   EMPTY_BROWSER_STATE,
   type ForwardedShortcut,
+  MAX_BROWSER_TABS,
 } from "../../../shared/browser/browser-state.ts";
 import type { Partition, Remove, ShellWindow, Size, TabView } from "../../../shell/contract.ts";
 import type { BrowserHistory } from "../history.ts";
 import { belongsToWorkbench } from "../workbench-keys.ts";
 import { TabNavigation } from "./tab-navigation.ts";
 
-export const MAX_TABS = 12;
 /** The size of an agent's tab that was never shown. */
 const UNSEEN_SIZE: Size = { width: 1280, height: 720 };
 /** A hidden page keeps its size, within the limits for an agent. */
@@ -76,7 +76,7 @@ export class BrowserTabs {
   }
 
   get isFull(): boolean {
-    return this.#tabs.size >= MAX_TABS;
+    return this.#tabs.size >= MAX_BROWSER_TABS;
   }
 
   find(id: string): BrowserTab | undefined {
@@ -86,7 +86,7 @@ export class BrowserTabs {
   /** Opens a tab for the person (null) or for an agent. An agent's tab is only shown if the panel has none. */
   open(sessionId: string | null): BrowserTab {
     if (this.isFull) {
-      throw new Error(`Close a browser tab before opening another. The limit is ${MAX_TABS}.`);
+      throw new Error(`Close a browser tab before opening another. The limit is ${MAX_BROWSER_TABS}.`);
     }
     const { partition, history, home, pressed } = this.#options;
     const view = this.#hold().addTab(partition);

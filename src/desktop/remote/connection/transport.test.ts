@@ -1,6 +1,6 @@
 import { EventEmitter } from "node:events";
 import { PassThrough } from "node:stream";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { REMOTE_MAX_FRAME_BYTES } from "../../../shared/sessions/remote-target.ts";
 import type { ClientProcess } from "./client-process.ts";
 import { createRemoteTransport, type RemoteTransport } from "./transport.ts";
@@ -30,7 +30,7 @@ let client: FakeClient;
 let transport: RemoteTransport;
 beforeEach(() => {
   client = new FakeClient();
-  transport = createRemoteTransport(client as unknown as ClientProcess, 50);
+  transport = createRemoteTransport(client as unknown as ClientProcess);
 });
 
 test("answers find their requests, in any order and in any pieces", async () => {
@@ -45,6 +45,7 @@ test("answers find their requests, in any order and in any pieces", async () => 
 });
 
 test("what is given up is cancelled there, and its late answer hurts nobody", async () => {
+  transport = createRemoteTransport(client as unknown as ClientProcess, 50);
   const controller = new AbortController();
   const [slow, unwanted] = [transport.request("slow"), transport.request("unwanted", {}, controller.signal)];
   const requests = client.sent;
@@ -59,9 +60,11 @@ test("what is given up is cancelled there, and its late answer hurts nobody", as
   expect(await next).toBe(1);
 });
 
-test("work that may rightly take long gets its time", async () => {
-  const long = transport.request("workspace/request", { method: "app/git/commit" });
-  await new Promise((done) => setTimeout(done, 80));
+test.each(["app/git/commit", "app/git/push"])("%s runs hooks, which may take hours", async (method) => {
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const long = transport.request("workspace/request", { method });
+  vi.advanceTimersByTime(3_600_000);
   await client.says({ id: client.sent[0]?.id, ok: true, result: "done" });
   expect(await long).toBe("done");
 });

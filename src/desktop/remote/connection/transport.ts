@@ -46,9 +46,9 @@ const LONGER_TIMEOUTS_MS: Record<string, number> = {
   "agent/start": 300_000,
   "agent/compact": 660_000,
   "remote/provision": 600_000,
-  // A commit's hooks take as long as they need.
+  // The repository's hooks take as long as they need; the person can stop them.
   "app/git/commit": WITHOUT_END_MS,
-  "app/git/push": 300_000,
+  "app/git/push": WITHOUT_END_MS,
 };
 
 /** Talks with a remote host over the streams of a client, which it owns from now on. */

@@ -49,7 +49,7 @@ interface RemoteRunnerOptions {
 
 const LOOK_EVERY_MS = 15_000;
 /** Requests that only read: they may be repeated, so the host need not remember their long answers. */
-const READING = ["timeline", "subagentDetails", "planTurnRestore"];
+const READING = ["timeline", "subagentDetails", "changedFiles", "planTurnRestore"];
 
 /**
  * Sessions on other hosts. Their agents run there, whether this desktop is connected or not: it asks, listens, and keeps
@@ -142,16 +142,26 @@ export class RemoteRunner implements SessionRunner {
     return (await this.#request(sessionId, "compact")) as CompactResult;
   }
 
+  async changedFiles(sessionId: string): Promise<string[]> {
+    return (await this.#request(sessionId, "changedFiles")) as string[];
+  }
+
   async planTurnRestore(sessionId: string, turnIndex: number): Promise<TurnRestorePreview> {
     return (await this.#request(sessionId, "planTurnRestore", { turnIndex })) as TurnRestorePreview;
   }
 
-  async restoreTurn(sessionId: string, turnIndex: number): Promise<TurnRestoreResult> {
-    return (await this.#request(sessionId, "restoreTurn", { turnIndex })) as TurnRestoreResult;
+  async restoreTurn(sessionId: string, turnIndex: number, asOf?: string): Promise<TurnRestoreResult> {
+    const params = { turnIndex, ...(asOf && { asOf }) };
+    return (await this.#request(sessionId, "restoreTurn", params)) as TurnRestoreResult;
   }
 
-  async rewindTurn(sessionId: string, turnIndex: number, restoreFiles: boolean): Promise<RewindResult> {
-    const params = { turnIndex, restoreFiles };
+  async rewindTurn(
+    sessionId: string,
+    turnIndex: number,
+    restoreFiles: boolean,
+    asOf?: string,
+  ): Promise<RewindResult> {
+    const params = { turnIndex, restoreFiles, ...(asOf && { asOf }) };
     const result = (await this.#request(sessionId, "rewindTurn", params)) as RewindResult;
     if (!result.forked || !result.sessionId) return result;
     return { ...result, sessionId: this.#listFork(sessionId, result.sessionId, false) };

@@ -5,6 +5,7 @@ import type { DesktopSettings } from "../../../shared/settings/settings.ts";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import { readBudgetSummary } from "../../account/budget-cache.ts";
 import type { DesktopAuthSession } from "../../account/desktop-auth-session.ts";
+import { enteredKey } from "../../gateway/entered-key.ts";
 import { probeApiKey } from "../../models/gateway-models.ts";
 import { apiKeyWriteExpectation, publicSettings, saveApiKey } from "../../settings/host-settings.ts";
 import type { BridgeServices } from "../bridge-services.ts";
@@ -47,9 +48,10 @@ export const withAccount = (state: DesktopAuthState): HostAuthState => ({
 /** Checks an API key with the gateway, and then stores it instead of the present account or key. */
 export async function replaceApiKey(
   auth: DesktopAuthSession,
-  apiKey: string,
+  written: string,
   wantedUrl: unknown,
 ): Promise<DesktopSettings> {
+  const apiKey = enteredKey(written);
   const expectation = apiKeyWriteExpectation();
   const baseUrl = typeof wantedUrl === "string" ? wantedUrl : expectation.baseUrl;
   await probeApiKey(apiKey, baseUrl);

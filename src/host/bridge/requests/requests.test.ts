@@ -47,7 +47,10 @@ test("a key is stored only when the gateway takes it, and tells everybody", asyn
   expect(getSettings().apiKey).toBe("");
   expect(kinds()).toEqual([]);
 
-  const { settings } = await ask("auth/useApiKey", { apiKey: " not-a-key " });
+  await expect(ask("auth/useApiKey", { apiKey: "not…key" })).rejects.toThrow("can't contain “…”");
+  // Copied from a page that marks where the key may be broken.
+  const { settings } = await ask("auth/useApiKey", { apiKey: " not-\u200ba-\u00adkey\ufeff " });
+  expect(getSettings().apiKey).toBe("not-a-key");
   expect(settings).toMatchObject({ hasApiKey: true });
   expect(JSON.stringify(settings)).not.toContain("not-a-key");
   const told = ["sessions-changed", "auth-changed", "settings-changed"];

@@ -84,7 +84,7 @@ export const RELAY_SCRIPT = `(() => {
       const frame = document.createElement("iframe");
       frame.title = "MCP App";
       frame.setAttribute("sandbox", "allow-scripts");
-      frame.allow = "camera 'none'; microphone 'none'; geolocation 'none'; clipboard-read 'none'; clipboard-write 'none'; fullscreen 'none'";
+      frame.allow = "camera 'none'; microphone 'none'; geolocation 'none'; clipboard-read 'none'; clipboard-write 'none'; fullscreen 'none'; focus-without-user-activation 'none'";
       frame.referrerPolicy = "no-referrer";
       frame.src = new URL("view", location.href).href;
       let loaded = false;

@@ -8,7 +8,7 @@ const MAX_DOMAIN_LENGTH = 512;
 const CSP_KEYS = ["connectDomains", "resourceDomains", "frameDomains", "baseUriDomains"] as const;
 
 export const PERMISSIONS_POLICY =
-  "camera=(), microphone=(), geolocation=(), clipboard-read=(), clipboard-write=(), payment=(), usb=(), serial=(), hid=(), bluetooth=(), display-capture=(), fullscreen=(), publickey-credentials-get=()";
+  "camera=(), microphone=(), geolocation=(), clipboard-read=(), clipboard-write=(), payment=(), usb=(), serial=(), hid=(), bluetooth=(), display-capture=(), fullscreen=(), publickey-credentials-get=(), focus-without-user-activation=()";
 
 /** The domains that an app declares, checked. */
 export function normalizeMcpAppCsp(value: unknown): McpAppCsp {

@@ -15,7 +15,7 @@ import {
   serverCredentials,
   type Variables,
 } from "./credentials-file.ts";
-import { entryExecutableProblem, readServerEntry } from "./server-entry.ts";
+import { entryProblem, readServerEntry } from "./server-entry.ts";
 import { listCustomMcpServers } from "./server-registry.ts";
 import { type CachedMcpServer, cachedServer, type McpToolsCache, readMcpToolsCache } from "./tools-cache.ts";
 import { type SubstitutedEntry, substituteEntry } from "./variables.ts";
@@ -185,7 +185,7 @@ function withAccess(
   const { url } = resolveManagedEntry(own, { env }).entry;
   const { oauth } = serverCredentials(credentials, name);
   const grant = oauth && url !== undefined && oauthCredentialMatches(oauth, url) ? oauth : undefined;
-  const error = entryExecutableProblem(entry);
+  const error = entryProblem(entry);
   return {
     ...own,
     ...{ transport: entryTransport(entry), grant, cached },

@@ -1,6 +1,7 @@
 import { entryTransport, type McpServerEntry } from "../../../shared/connectors/server-entry.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import { asArray, asNumber, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
+import { keyProblem } from "../../gateway/entered-key.ts";
 import { FORBIDDEN_JSON_KEYS } from "../../state/json-file.ts";
 
 const MAX_MCP_SERVER_NAME_LENGTH = 100;
@@ -72,10 +73,13 @@ const executableProblem = () =>
     'Values that begin with "!" would be executed by the agent and are not accepted.',
   );
 
-export function entryExecutableProblem(entry: McpServerEntry): string | undefined {
-  const { url = "", command = "", cwd = "", args = [], env = {} } = entry;
+/** Why the server can't be used with these values, as a message for the person. */
+export function entryProblem(entry: McpServerEntry): string | undefined {
+  const { url = "", command = "", cwd = "", args = [], env = {}, headers = {} } = entry;
   const values = [url, command, cwd, ...args, ...Object.values(env)];
-  return values.some(isExecutableValue) ? executableProblem() : undefined;
+  if (values.some(isExecutableValue)) return executableProblem();
+  const [, path = ""] = /^https?:\/\/[^/?#]*(.*)/i.exec(url) ?? [];
+  return keyProblem([path, ...Object.values(headers)].join(" "));
 }
 
 interface McpEntryOptions {

@@ -1,4 +1,5 @@
 import type { McpServerEntry } from "../../../shared/connectors/server-entry.ts";
+import { withoutInvisible } from "../../gateway/entered-key.ts";
 import { stringRecord } from "./server-entry.ts";
 
 /** The name of a variable: one word, or two with a dot between them. */
@@ -31,7 +32,10 @@ export function referencedVariables(text: string): string[] {
   return [...new Set([...text.matchAll(REFERENCE)].map(([, name = ""]) => name))];
 }
 
-/** Replaces references by their values. References inside a value stay as they are. */
+/**
+ * Replaces references by their values. References inside a value stay as they are. What is sent to an address loses
+ * invisible characters, which come along when one copies a token.
+ */
 export function substituteEntry(entry: McpServerEntry, sources: VariableSources): SubstitutedEntry {
   const missing = new Set<string>();
   const fill = (text: string) => {
@@ -39,17 +43,18 @@ export function substituteEntry(entry: McpServerEntry, sources: VariableSources)
     for (const name of names) missing.add(name);
     return value;
   };
-  const fillRecord = (record: Record<string, string>) =>
-    Object.fromEntries(Object.entries(record).map(([name, text]) => [name, fill(text)]));
+  const fillSent = (text: string) => withoutInvisible(fill(text));
+  const fillRecord = (record: Record<string, string>, fillOne = fill) =>
+    Object.fromEntries(Object.entries(record).map(([name, text]) => [name, fillOne(text)]));
   const { url, command, cwd, args, env, headers } = entry;
   const filled: McpServerEntry = {
     ...entry,
-    ...(url !== undefined && { url: fill(url) }),
+    ...(url !== undefined && { url: fillSent(url) }),
     ...(command !== undefined && { command: fill(command) }),
     ...(cwd !== undefined && { cwd: fill(cwd) }),
     ...(args && { args: args.map(fill) }),
     ...(env && { env: fillRecord(env) }),
-    ...(headers && { headers: fillRecord(headers) }),
+    ...(headers && { headers: fillRecord(headers, fillSent) }),
   };
   const unresolved = entryTexts(filled).some((text) => text.includes("${"));
   return { entry: filled, missing: [...missing], unresolved };

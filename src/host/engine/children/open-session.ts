@@ -148,8 +148,10 @@ async function openSession(
     await selectPreparedModel(child, prepared);
     ensureWanted();
     if (continuation) await checkSameConversation(child, id, sessionFile);
-    else if (!spawned.restored && wishes.readOnly) assertNothingMissing(engine, id);
-    else if (!spawned.restored) await recordConversation(engine, child, id);
+    else if (!spawned.restored) {
+      assertNothingMissing(engine, id);
+      if (!wishes.readOnly) await recordConversation(engine, child, id);
+    }
     ensureWanted();
     return await settleSession(engine, { id, entry, mode, permissionMode }, wishes, spawned, ensureWanted);
   } catch (error) {
@@ -264,7 +266,10 @@ async function checkSameConversation(
 }
 
 const conversationMissing = () =>
-  t("O arquivo da conversa não foi encontrado.", "The conversation's file was not found.");
+  t(
+    "O arquivo da conversa não foi encontrado. Se ele não voltar, comece uma nova sessão.",
+    "The conversation's file was not found. If it does not come back, start a new session.",
+  );
 
 const savedConversationMissing = () =>
   t("A conversa salva do subagente não foi encontrada.", "The saved child conversation is missing.");

@@ -1,6 +1,7 @@
 import { rmSync, writeFileSync } from "node:fs";
 import { afterEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
+import type { ScriptedChild } from "../scripted-child.fixture.ts";
 import { newSignal } from "../state/turns/turn-run.ts";
 import { TestEngine } from "../test-engine.fixture.ts";
 
@@ -132,27 +133,36 @@ test("a child of an old catalogue goes as soon as its turn is over", async () =>
   expect(next.alive).toBe(false);
 });
 
+const refuseToRestore = (child: ScriptedChild) =>
+  child.answer("switch_session", () => {
+    throw new Error("locked");
+  });
+
 test("a stored conversation is never replaced by an empty one", async () => {
   host = new TestEngine();
   const { id, child } = await host.idle();
+  const { file } = child.conversation;
   child.kill();
-  host.harness.onStart = (next) => {
-    next.answer("switch_session", () => {
-      throw new Error("locked");
-    });
-  };
-  await expect(host.engine.start(host.turn({ sessionId: id }))).rejects.toThrow("locked");
+  host.harness.onStart = refuseToRestore;
+  await expect(host.followUp(id)).rejects.toThrow("locked");
+  // A copy still runs, or a power failure has emptied the file: it may come back.
+  for (const lose of [() => rmSync(file), () => writeFileSync(file, "\0\0")]) {
+    lose();
+    await expect(host.followUp(id)).rejects.toThrow("start a new session");
+    expect(host.registry.getEntry(id)?.raw?.ompSessionFile).toBe(file);
+  }
   expect(host.harness.alive).toEqual([]);
+});
 
-  // The host was killed before the first message was on disk: the new conversation gets the entry.
-  rmSync(child.conversation.file);
+test("a session begins anew if its first message never reached the disk", async () => {
+  host = new TestEngine();
+  const { id, child } = await host.start();
+  child.kill();
+  rmSync(child.conversation.file, { force: true });
+  host.harness.onStart = refuseToRestore;
   const fresh = await host.followUp(id);
+  expect(fresh.conversation.file).not.toBe(child.conversation.file);
   expect(host.registry.getEntry(id)?.raw?.ompSessionFile).toBe(fresh.conversation.file);
-  fresh.kill();
-  // A power failure leaves such files on some disks.
-  writeFileSync(fresh.conversation.file, "\0\0");
-  const next = await host.followUp(id);
-  expect(host.registry.getEntry(id)?.raw?.ompSessionFile).toBe(next.conversation.file);
 });
 
 test("a host that was killed in the middle of a turn finds the session as it was", async () => {

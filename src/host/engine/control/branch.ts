@@ -28,22 +28,25 @@ export async function branchSession(
 
 /**
  * Takes the files and then the conversation back, with no other work in between. Each part reports its own failure.
+ * Does nothing when the files have changed since the preview that the person saw.
  */
 export async function rewindSession(
   engine: Engine,
   sessionId: string,
   shownTurn: number,
   restoreFiles: boolean,
+  asOf?: string,
 ): Promise<RewindResult> {
   const result = await rewindStep(engine, sessionId, async (): Promise<RewindResult> => {
     const files: Pick<RewindResult, "restore" | "restoreError"> = {};
     if (restoreFiles) {
       try {
-        files.restore = await restoreTurn(engine, sessionId, shownTurn);
+        files.restore = await restoreTurn(engine, sessionId, shownTurn, asOf);
       } catch (error) {
         files.restoreError = errorMessage(error);
       }
     }
+    if (files.restore?.changed) return { forked: false, ...files };
     try {
       return { forked: true, ...(await branch(engine, sessionId, shownTurn, false)), ...files };
     } catch (error) {

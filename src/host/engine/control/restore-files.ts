@@ -10,10 +10,13 @@ import {
   type Pair,
   planRestore,
   presentTree,
+  type RestorePlan,
 } from "../../git/checkpoints/checkpoint-restore.ts";
+import { isLeftOut } from "../../git/checkpoints/new-files.ts";
 import type { WorkingTree } from "../../git/checkpoints/working-tree.ts";
 import { runGit } from "../../git/command/run-git.ts";
 import { repositoryFolders } from "../../git/repository.ts";
+import { checkAccess } from "../memory/project-memory-guard.ts";
 import { harnessTurn, stretches, type TurnRecord, type TurnRecords } from "../records/turn-records.ts";
 import type { Engine } from "../state/engine.ts";
 import { realLocation, repositoryPath } from "../turn/whose-changes.ts";
@@ -26,12 +29,37 @@ export async function planTurnRestore(
 ): Promise<TurnRestorePreview> {
   const found = await resolveCheckpoint(engine, sessionId, shownTurn);
   if (typeof found === "string") return { available: false, reason: found, restored: [], deleted: [] };
-  const { checkpoint, paths, present } = found;
-  const { restored, deleted, leftOut } = await planRestore(checkpoint, paths, present);
+  return describe(engine, sessionId, found, await planOf(found));
+}
+
+const planOf = ({ checkpoint, paths, present, all }: FoundCheckpoint) =>
+  planRestore(checkpoint, [...paths.keys()], present, all[0]?.startedAt ?? 0, {
+    wentOn: (time) =>
+      all.some(
+        ({ startedAt = 0, endedAt = Number.POSITIVE_INFINITY }) => startedAt <= time && time <= endedAt,
+      ),
+    lastBegun: (path) => paths.get(path) ?? 0,
+  });
+
+/** What stays as it is, and what gets another name. */
+const keptFiles = ({ leftOut, renamed = new Map() }: RestorePlan) => [
+  ...leftOut,
+  ...[...renamed].map(([path, name]) => `${path} → ${name}`),
+];
+
+async function describe(
+  engine: Engine,
+  sessionId: string,
+  found: FoundCheckpoint,
+  plan: RestorePlan,
+): Promise<TurnRestorePreview> {
+  const { restored, deleted } = plan;
+  const leftOut = keptFiles(plan);
   const available = restored.length + deleted.length > 0;
   const since = available ? await changedByOthers(engine, sessionId, found) : new Set();
   const doubtful = new Set(found.all.flatMap(({ besideCommand = [] }) => besideCommand));
-  const changed = [...restored, ...deleted];
+  // A file that only gets another name loses nothing.
+  const changed = [...restored, ...deleted].filter((path) => !plan.renamed?.has(path));
   const changedSince = changed.filter((path) => since.has(path));
   const besideCommand = changed.filter((path) => doubtful.has(path) && !since.has(path));
   return {
@@ -42,19 +70,30 @@ export async function planTurnRestore(
     ...(changedSince.length > 0 && { changedSince }),
     ...(besideCommand.length > 0 && { besideCommand }),
     ...(leftOut.length > 0 && { leftOut }),
+    ...(found.present && { asOf: found.present.commit }),
   };
 }
 
+/** `asOf` is that of the preview which the person saw: what has changed since is not taken from them unasked. */
 export async function restoreTurn(
   engine: Engine,
   sessionId: string,
   shownTurn: number,
+  asOf?: string,
 ): Promise<TurnRestoreResult> {
   const found = await resolveCheckpoint(engine, sessionId, shownTurn);
   if (typeof found === "string") return { restored: [], deleted: [], failed: [], reason: found };
   const { checkpoint, present, records } = found;
-  const plan = await planRestore(checkpoint, found.paths, present);
-  const { failed, skipped } = await applyRestore(checkpoint, plan);
+  const plan = await planOf(found);
+  const since = asOf === undefined ? [] : await changedAfter(asOf, found, plan);
+  if (since.length > 0) {
+    const changed = await describe(engine, sessionId, found, plan);
+    const perhapsTheirs = [...(changed.changedSince ?? []), ...(changed.besideCommand ?? [])];
+    if (since.some((path) => perhapsTheirs.includes(path))) {
+      return { restored: [], deleted: [], failed: [], changed };
+    }
+  }
+  const { failed, skipped } = await applyRestore(checkpoint, plan, found.lookedAt);
   const deleted = plan.deleted.filter((path) => !skipped.includes(path));
   if (plan.restored.length + deleted.length > failed.length) {
     // Recorded, so that the undo's own changes don't count as other people's work.
@@ -75,8 +114,20 @@ export async function restoreTurn(
   return {
     restored: plan.restored,
     deleted,
-    failed: [...failed, ...plan.leftOut],
+    failed: [...failed, ...keptFiles(plan)],
   };
+}
+
+/** The planned files that are no longer what they were in an earlier snapshot. All, if nobody can tell. */
+async function changedAfter(
+  asOf: string,
+  { checkpoint, present }: FoundCheckpoint,
+  { restored, deleted }: RestorePlan,
+): Promise<string[]> {
+  const known = /^[0-9a-f]{40,64}$/.test(asOf) ? asOf : undefined;
+  const [since] = await changedBetween(checkpoint.repoRoot, [[known, present?.commit]]);
+  const changed = since && new Set(since);
+  return [...restored, ...deleted].filter((path) => changed?.has(path) ?? true);
 }
 
 /** The files, as full paths, that the recorded turn or a later one changed. */
@@ -90,7 +141,29 @@ export async function changedSinceTurn(
   if (!repository) return [];
   const since = [...turns.read(sessionId)].flatMap(([turn, record]) => (turn < recordedTurn ? [] : [record]));
   const paths = await changedPaths(repository.root, cwd, await knownStretches(repository.root, since), null);
-  return paths.map((path) => join(repository.root, path));
+  return [...paths.keys()].map((path) => join(repository.root, path));
+}
+
+/** The files, as git names them, that the session's turns have changed and not taken back. */
+export async function changedFiles(engine: Engine, sessionId: string): Promise<string[]> {
+  const { registry, turns, snapshots, table, workBetween } = engine;
+  checkAccess(engine, sessionId);
+  await snapshots.settled(sessionId);
+  const cwd = registry.getEntry(sessionId)?.cwd ?? "";
+  const repository = await repositoryFolders(cwd);
+  if (!repository) return [];
+  const { root } = repository;
+  const kept = [...turns.read(sessionId).values()].filter(({ undone }) => !undone);
+  // What is being written now is not on record yet.
+  const written = [table.current(sessionId)?.run?.work, workBetween.get(sessionId)]
+    .flatMap((work) => [...(work?.paths ?? [])])
+    .map((path) => repositoryPath(root, realLocation(cwd, path)));
+  return [
+    ...new Set([
+      ...written,
+      ...(await changedPaths(root, cwd, await knownStretches(root, kept), null)).keys(),
+    ]),
+  ];
 }
 
 interface FoundCheckpoint {
@@ -98,9 +171,11 @@ interface FoundCheckpoint {
   records: TurnRecords;
   all: TurnRecord[];
   checkpoint: CapturedCheckpoint;
-  /** Every path that the turn or a later one changed. */
-  paths: string[];
+  /** Every path that the turn or a later one changed, as `changedPaths` answers them. */
+  paths: ReadonlyMap<string, number>;
   present: WorkingTree | null;
+  /** When the present files began to be stored. */
+  lookedAt: number;
 }
 
 async function resolveCheckpoint(
@@ -122,10 +197,11 @@ async function resolveCheckpoint(
   const { root } = repository;
   if (!(await runGit(["cat-file", "-e", `${commit}^{commit}`], root)).ok) return "no-checkpoint";
 
+  const lookedAt = Date.now();
   const present = await presentTree(root);
   const done = await knownStretches(root, records.values());
   return {
-    ...{ records, all: done, present },
+    ...{ records, all: done, present, lookedAt },
     checkpoint: { commit, repoRoot: root, ...(leftOut && { leftOut: [...leftOut] }) },
     paths: await changedPaths(root, cwd, done, present),
   };
@@ -145,17 +221,17 @@ async function knownStretches(root: string, records: Iterable<TurnRecord>): Prom
 }
 
 /**
- * The paths that changed during these turns. A turn whose end is unknown counts until the next one began, or until
- * now.
+ * The paths that changed during these turns, and when the last turn began that changed them (0 if unknown). A turn
+ * whose end is unknown counts until the next one began, or until now.
  */
 async function changedPaths(
   root: string,
   cwd: string,
   all: readonly TurnRecord[],
   present: WorkingTree | null,
-): Promise<string[]> {
+): Promise<Map<string, number>> {
   const paths = new Set<string>();
-  const changed = new Set<string>();
+  const changed = new Map<string, number>();
   const pairs = all.map(({ commit, endCommit }, index): Pair => {
     return [commit, endCommit ?? startAfter(all, index) ?? present?.tree];
   });
@@ -167,18 +243,21 @@ async function changedPaths(
     root,
     [...unseen].filter((path) => !seen.has(path) && !path.startsWith("../")),
   );
-  for (const [index, { replacedPaths = [], others = [] }] of all.entries()) {
+  const leftOut = new Set(present?.leftOut);
+  for (const [index, { replacedPaths = [], others = [], startedAt = 0 }] of all.entries()) {
     const told = differences[index];
     for (const path of replacedPaths) paths.add(realLocation(cwd, path));
     for (const location of places[index] ?? []) {
       const path = repositoryPath(root, location);
       // The snapshots tell whether a file changed, unless it lies outside of them.
-      if (!told || ignored.has(path) || liesInOtherRepository(root, path)) paths.add(location);
+      const isOutside = ignored.has(path) || isLeftOut(path, leftOut) || liesInOtherRepository(root, path);
+      if (!told || isOutside) paths.add(location);
     }
     const theirs = new Set(others);
-    for (const path of told ?? []) if (!theirs.has(path)) changed.add(path);
+    for (const path of told ?? []) if (!theirs.has(path)) changed.set(path, startedAt);
   }
-  return [...new Set([...[...paths].map((path) => repositoryPath(root, path)), ...changed])];
+  const unknown = [...paths].map((path): [string, number] => [repositoryPath(root, path), 0]);
+  return new Map([...unknown, ...changed]);
 }
 
 const startAfter = (all: readonly TurnRecord[], index: number) =>

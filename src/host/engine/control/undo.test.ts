@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { existsSync, mkdirSync, readdirSync, readFileSync, truncateSync, writeFileSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { RealHost } from "../real-host.fixture.ts";
 
 let host: RealHost;
@@ -106,6 +106,19 @@ test("what was written in a repository within this one is named as left as it is
   });
 });
 
+test("a session knows what its commands have changed: at once, after a commit, and until it is undone", async () => {
+  host.write("run.sh", "old\n");
+  const id = await runs("mkdir -p new; echo 1 > new/a.txt; chmod +x run.sh");
+  const changed = async () => (await host.agent.changedFiles?.(id))?.sort();
+  expect(await changed()).toEqual(["new/a.txt", "run.sh"]);
+  git("add", "--all");
+  git("-c", "user.name=a", "-c", "user.email=a@b", "commit", "--quiet", "--message", "a");
+  host.write("mine.txt", "mine\n");
+  expect(await changed()).toEqual(["new/a.txt", "run.sh"]);
+  await host.agent.restoreTurn(id, 0);
+  expect(await changed()).toEqual([]);
+});
+
 test("what the person saves while a command runs is named before it is taken back", async () => {
   host.write("mine.txt", "old\n");
   const id = await run("touch began; sleep 1; echo 1 > a.txt");
@@ -147,6 +160,75 @@ test("what the person saves before an edit of the agent is named before it is ta
   expect(preview.changedSince?.sort()).toEqual(["between.txt", "early.txt"]);
 });
 
+test("what the person saves after they were asked is not taken back", async () => {
+  host.write("a.txt", "old\n");
+  const id = await runs("echo 1 | tee a.txt > b.txt");
+  const seen = await host.agent.planTurnRestore(id, 0);
+  host.write("a.txt", "1\nan hour of work\n");
+  const { changed } = await host.agent.restoreTurn(id, 0, seen.asOf);
+  expect([seen.changedSince, changed?.changedSince]).toEqual([undefined, ["a.txt"]]);
+  expect(await host.agent.rewindTurn(id, 0, true, seen.asOf)).toMatchObject({
+    forked: false,
+    restore: { changed: { changedSince: ["a.txt"] } },
+  });
+  expect([host.read("a.txt"), host.read("b.txt")]).toEqual(["1\nan hour of work\n", "1\n"]);
+  expect(await host.agent.restoreTurn(id, 0, changed?.asOf)).toMatchObject({ restored: ["a.txt"] });
+  expect(host.read("a.txt")).toBe("old\n");
+});
+
+test.skipIf(process.platform === "win32")("what is saved while an undo is at work stays", async () => {
+  for (const name of ["written.txt", "renamed.txt", "other.txt", "gone.txt"]) host.write(name, "old\n");
+  const id = await runs("for f in written renamed other new; do echo agent > $f.txt; done; rm gone.txt");
+  await host.agent.planTurnRestore(id, 0);
+  const programs = join(host.root, "programs");
+  mkdirSync(programs);
+  // As editors do it: into the file, or into another one that then takes its place.
+  host.write("renamed.txt~", "mine\n");
+  const save = "echo mine | tee written.txt new.txt > gone.txt; mv renamed.txt~ renamed.txt";
+  const script = `#!/bin/sh
+case "$*" in *" checkout-index "*) ${save};; esac
+PATH='${process.env.PATH}' exec git "$@"
+`;
+  writeFileSync(join(programs, "git"), script, { mode: 0o755 });
+  vi.stubEnv("PATH", `${programs}${delimiter}${process.env.PATH}`);
+  const { failed } = await host.agent.restoreTurn(id, 0);
+  const saved = ["gone.txt", "new.txt", "renamed.txt", "written.txt"];
+  expect(failed.sort()).toEqual(saved);
+  expect(saved.map((name) => host.read(name))).toEqual(saved.map(() => "mine\n"));
+  expect(host.read("other.txt")).toBe("old\n");
+});
+
+test("files that no snapshot holds are named when a command has changed them", async () => {
+  const fill = (name: string) => {
+    host.write(name, "");
+    truncateSync(join(host.cwd, name), 101 * 1024 * 1024);
+  };
+  for (const name of ["changed.db", "gone.db", "kept.db"]) fill(name);
+  const id = await runs("echo agent > changed.db; rm gone.db; truncate -s 101M new.db");
+  const preview = await host.agent.planTurnRestore(id, 0);
+  expect(preview).toMatchObject({ available: false, restored: [], deleted: [] });
+  expect(preview.leftOut?.sort()).toEqual(["changed.db", "gone.db", "new.db"]);
+});
+
+test("a file that the agent has only moved into the project stays, also where it took another one's place", async () => {
+  for (const name of ["known.png", "known.txt"]) host.write(name, `${name}\n`);
+  for (const name of ["logo", "photo"]) writeFileSync(join(host.root, name), `the only ${name}\n`);
+  const id = await runs("echo 1 > made.txt");
+  await runs(
+    "mv made.txt renamed.txt; cp -p known.txt copy.txt; mv ../logo logo.png; mv ../photo known.png",
+    id,
+    1,
+  );
+  const kept = ["logo.png", "known.png → known-2.png"];
+  const preview = await host.agent.planTurnRestore(id, 0);
+  expect(preview).toMatchObject({ restored: ["known.png"], leftOut: kept });
+  expect(preview.deleted.sort()).toEqual(["copy.txt", "renamed.txt"]);
+  expect(preview.besideCommand).not.toContain("known.png");
+  expect((await host.agent.restoreTurn(id, 0, preview.asOf)).failed).toEqual(kept);
+  const files = ["known.png", "known-2.png", "logo.png"].map((name) => host.read(name));
+  expect(files).toEqual(["known.png\n", "the only photo\n", "the only logo\n"]);
+});
+
 test("what another session has written is named while it still works", async () => {
   host.script("theirs", [
     { tool: "write", args: { path: "theirs.txt", content: "theirs" } },
@@ -171,6 +253,19 @@ test("a file that git ignores is named as left as it is", async () => {
   await host.next("done");
   const preview = await host.agent.planTurnRestore(id, 0);
   expect(preview).toMatchObject({ available: false, leftOut: [".env", "out.log"] });
+});
+
+test("what the agent writes in a folder that is too large to be copied is named as left as it is", async () => {
+  mkdirSync(join(host.cwd, "photos"));
+  for (const name of ["1", "2", "3", "4"]) {
+    host.write(`photos/${name}`, "");
+    truncateSync(join(host.cwd, "photos", name), 90 * 1024 * 1024);
+  }
+  const write = (path: string) => ({ tool: "write", args: { path, content: "new\n" } });
+  const id = await run("true", undefined, 0, write("photos/list.txt"), write("a.txt"));
+  await host.next("done");
+  const preview = await host.agent.planTurnRestore(id, 0);
+  expect(preview).toMatchObject({ deleted: ["a.txt"], leftOut: ["photos/"] });
 });
 
 test("a branch's copy of a turn is nobody else's work", async () => {

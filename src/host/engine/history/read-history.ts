@@ -1,4 +1,5 @@
-import { asArray, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
+import { cutText } from "../../../shared/text/cut-text.ts";
+import { asArray, asRecord, asString, type JsonRecord, str } from "../../../shared/text/json-values.ts";
 import { RpcError } from "../../harness/child/pending-commands.ts";
 import { unlessAborted } from "../../waiting/unless-aborted.ts";
 import {
@@ -7,7 +8,7 @@ import {
   MAX_TIMELINE_RECORDS,
   TIMELINE_PAGE_SIZE,
 } from "../limits.ts";
-import { busyHistory, excessiveTimeline, omittedOutput } from "../messages.ts";
+import { busyHistory, excessiveTimeline, omittedOutput, omittedText } from "../messages.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
 
 interface HistoryBounds {
@@ -18,8 +19,8 @@ interface HistoryBounds {
   /** Called before and after each page; stops the read by throwing. */
   guard?(): void;
   /**
-   * Called once when a limit is reached; if absent, the read fails instead. Before that, the outputs of the oldest
-   * tools are dropped to make room for messages.
+   * Called once when a limit is reached. If absent, old records are shortened to make room, and the read only fails
+   * when that is not enough.
    */
   onTruncated?(): void;
 }
@@ -48,16 +49,34 @@ async function readPages(session: LiveSession, bounds: HistoryBounds): Promise<u
     return records;
   };
   const records: unknown[] = [];
+  const sizes: number[] = [];
   let bytes = 0;
-  let shortened = 0;
+  // The newest records from here on stay whole if shortening the others makes enough room.
+  let recent = 0;
+  let recentBytes = 0;
+  const steps = [true, false].flatMap((sparesRecent) =>
+    SHORTENINGS.map((shorten) => ({ shorten, sparesRecent, next: 0 })),
+  );
   const makeRoomFor = (size: number) => {
-    for (; bytes + size > maxBytes && shortened < records.length && !bounds.onTruncated; shortened++) {
-      const record = records[shortened];
-      const short = withoutOutput(record);
-      bytes += (recordSize(short, maxBytes) ?? 0) - (recordSize(record, maxBytes) ?? 0);
-      records[shortened] = short;
+    for (const step of bounds.onTruncated ? [] : steps) {
+      const end = step.sparesRecent ? recent : records.length;
+      for (; bytes + size > maxBytes && step.next < end; step.next++) {
+        const short = step.shorten(records[step.next]);
+        const less = (sizes[step.next] ?? 0) - (recordSize(short, maxBytes) ?? 0);
+        records[step.next] = short;
+        sizes[step.next] = (sizes[step.next] ?? 0) - less;
+        bytes -= less;
+        if (step.next >= recent) recentBytes -= less;
+      }
     }
     return bytes + size <= maxBytes;
+  };
+  const add = (record: unknown, size: number) => {
+    records.push(record);
+    sizes.push(size);
+    bytes += size;
+    recentBytes += size;
+    while (recentBytes > maxBytes * RECENT_SHARE) recentBytes -= sizes[recent++] ?? recentBytes;
   };
   let cursor: string | null = null;
   for (let page = 0; page < maxPages; page++) {
@@ -69,26 +88,74 @@ async function readPages(session: LiveSession, bounds: HistoryBounds): Promise<u
     for (const message of messages) {
       let record = message;
       let size = recordSize(record, maxBytes);
-      if (size === null && !bounds.onTruncated) {
-        record = withoutOutput(message);
+      for (const shorten of bounds.onTruncated ? [] : SHORTENINGS) {
+        if (size !== null) break;
+        record = shorten(message);
         size = recordSize(record, maxBytes);
       }
       if (size === null || records.length >= maxRecords || !makeRoomFor(size)) return truncated(records);
-      records.push(record);
-      bytes += size;
+      add(record, size);
     }
     cursor = asString(answer.nextCursor);
-    if (cursor === null) return records;
+    if (cursor === null) {
+      const isCut = steps.some(({ shorten, next }) => shorten === outlineOf && next > 0);
+      return isCut ? withNote(records) : records;
+    }
   }
   return truncated(records);
 }
 
-/** The record without its output, if it is a tool's result. */
-function withoutOutput(record: unknown): unknown {
-  const result = asRecord(record);
-  if (result?.role !== "toolResult") return record;
-  const { details: _, ...kept } = result;
-  return { ...kept, content: [{ type: "text", text: omittedOutput() }] };
+const RECENT_SHARE = 0.25;
+/** How much is kept of a long text. */
+const SHORT_TEXT = 500;
+
+/**
+ * In this order: first the details go, then long answers, and at last the beginning of the conversation. The person's
+ * requests are never cut: they can be edited and sent again.
+ */
+const SHORTENINGS = [
+  (record: unknown) => shortened(record),
+  (record: unknown) => shortened(record, SHORT_TEXT),
+  outlineOf,
+];
+
+/** What the numbers of turns and the used tokens are counted from. */
+function outlineOf(record: unknown): JsonRecord {
+  const { role, timestamp, model, usage, toolCallId, isError } = asRecord(record) ?? {};
+  return { role, timestamp, model, usage, toolCallId, isError, content: [] };
+}
+
+/** The record without outputs, thoughts, images and long arguments; answers are cut at `longestAnswer`. */
+function shortened(record: unknown, longestAnswer = Number.POSITIVE_INFINITY): JsonRecord {
+  const outline = outlineOf(record);
+  const content = asRecord(record)?.content;
+  if (outline.role === "toolResult") return { ...outline, content: [textPart(omittedOutput())] };
+  const longest = outline.role === "user" ? Number.POSITIVE_INFINITY : longestAnswer;
+  if (typeof content === "string") return { ...outline, content: cut(content, longest) };
+  const parts = (asArray(content) ?? []).map((part) => {
+    const { type, text, id, name, arguments: args } = asRecord(part) ?? {};
+    if (type === "text") return textPart(cut(str(text), longest));
+    // The parts' places are a part of their ids.
+    if (type !== "toolCall") return {};
+    const short = Object.entries(asRecord(args) ?? {}).flatMap(([key, value]) => {
+      if (typeof value === "string") return [[key, cut(value, SHORT_TEXT)]];
+      return recordSize(value, SHORT_TEXT) === null ? [] : [[key, value]];
+    });
+    return { type, id, name, arguments: Object.fromEntries(short) };
+  });
+  return { ...outline, content: parts };
+}
+
+const textPart = (text: string) => ({ type: "text", text });
+
+const cut = (text: string, longest: number) =>
+  text.length <= longest ? text : `${cutText(text, longest)}\n${omittedText()}`;
+
+/** Says that the beginning of the conversation is missing, in place of its first answer. */
+function withNote(records: unknown[]): unknown[] {
+  const first = records.findIndex((record) => asRecord(record)?.role === "assistant");
+  if (first >= 0) records[first] = { ...outlineOf(records[first]), content: [textPart(omittedText())] };
+  return records;
 }
 
 async function requestPage(

@@ -11,7 +11,7 @@ afterEach(() => host.close());
 const said = (text: string) => ({ role: "user", content: text });
 
 /** Answers with one page after another; an element that is not a page is thrown. */
-async function readPages(...pages: unknown[]) {
+async function timelineOf(...pages: unknown[]) {
   host = new TestEngine();
   const { id, child } = await host.idle();
   const asked: unknown[] = [];
@@ -21,7 +21,11 @@ async function readPages(...pages: unknown[]) {
     if (page instanceof Error) throw page;
     return page as JsonRecord;
   });
-  const { entries, historyUnavailable } = await host.engine.timeline(id);
+  return { asked, ...(await host.engine.timeline(id)) };
+}
+
+async function readPages(...pages: unknown[]) {
+  const { asked, entries, historyUnavailable } = await timelineOf(...pages);
   const texts = entries.map((entry) =>
     entry.kind === "tool" ? entry.tool.output?.slice(0, 20) : "text" in entry && entry.text,
   );
@@ -44,7 +48,6 @@ test.each<[string, unknown[]]>([
   ["changes again and again", Array(2).fill(new RpcError("changed", "stale_cursor"))],
   ["is busy", [new RpcError("busy", "session_busy")]],
   ["has too long a page", [{ messages: Array(201).fill(said("x")) }]],
-  ["has too large a record", [{ messages: [said("x".repeat(8 * 1024 * 1024))] }]],
   ["never ends", Array(200).fill({ nextCursor: "more" })],
 ])("a history that %s is reported as unavailable", async (_, pages) => {
   expect(await readPages(...pages)).toMatchObject({ texts: [], historyUnavailable: true });
@@ -60,6 +63,70 @@ test("in a long history the outputs of old tools give way to what was said", asy
   const omitted = "[... older output om";
   const { texts } = await readPages({ messages });
   expect(texts).toEqual(["one", omitted, omitted, "c".repeat(20), "two"]);
+});
+
+test("however much was written and said in a long conversation, it can be read", async () => {
+  const megabyte = "x".repeat(1024 * 1024);
+  const long = (text: string) =>
+    expect.stringMatching(new RegExp(`^${text}{500}\\n\\[... older text omitted`));
+  const answer = (...content: JsonRecord[]) => ({
+    role: "assistant",
+    content,
+    usage: { input: 10 },
+  });
+  const write = (id: string, text: string) =>
+    answer(
+      { type: "thinking", thinking: text, seal: text },
+      { type: "toolCall", id, name: "write", arguments: { path: id, text, lines: [text] }, seal: text },
+    );
+  const read = async (...messages: JsonRecord[]) => {
+    const pages = Array.from({ length: Math.ceil(messages.length / 200) }, (_, page) => ({
+      messages: messages.slice(page * 200, page * 200 + 200),
+      nextCursor: (page + 1) * 200 < messages.length ? "more" : "",
+    }));
+    const { entries, usage } = await timelineOf(...pages);
+    return { usage: usage?.totalTokens, entries };
+  };
+  // Arguments and thoughts give way before what was said.
+  const calls = Array.from({ length: 6 }, (_, index) => write(String(index), megabyte));
+  const { entries, usage } = await read(
+    said("one"),
+    ...calls,
+    answer({ type: "text", text: megabyte }),
+    said("two"),
+  );
+  expect(usage).toBe(70);
+  expect(
+    entries.flatMap((entry) => ("text" in entry && entry.kind !== "reasoning" ? entry.text : [])),
+  ).toEqual(["one", megabyte, "two"]);
+  expect(entries[1]).toMatchObject({ tool: { args: { path: "0", text: long("x") } } });
+  host.close();
+
+  // Then long answers are cut, but no request: the person may edit it and send it again.
+  const megabytes = (letter: string, count: number) => letter.repeat(count * megabyte.length);
+  const says = (text: string) => answer({ type: "text", text });
+  const request = megabytes("a", 3);
+  const talk = [said(request), says(megabytes("b", 4)), says(megabytes("c", 4))];
+  expect((await read(...talk)).entries).toMatchObject([{ text: request }, { text: long("b") }, {}]);
+  host.close();
+  const requests = [said(megabytes("a", 4)), says("one"), said(request), says("two"), said(request)];
+  expect((await read(...requests)).entries).toMatchObject([
+    { kind: "assistant", text: "[... older text omitted ...]" },
+    { turnIndex: 1, text: request },
+    { text: "two" },
+    { turnIndex: 2, text: request },
+  ]);
+  host.close();
+
+  // At last the beginning goes; the requests keep their numbers.
+  const many = Array.from({ length: 20_000 }, (_, index) => [
+    said(`${index} ${"y".repeat(250)}`),
+    answer({ type: "text", text: "z".repeat(250) }),
+  ]);
+  const { entries: left } = await read(...many.flat());
+  expect(left[0]).toMatchObject({ kind: "assistant", text: "[... older text omitted ...]" });
+  expect(left.at(-2)).toMatchObject({ turnIndex: 19_999, text: expect.stringMatching(/^19999 /) });
+  expect(left.length).toBeGreaterThan(10_000);
 });
 
 test("what a session used is counted from its history when it was not there to count", async () => {

@@ -2,6 +2,7 @@ import { withoutSkillText } from "../../../shared/prompts/prompt-text.ts";
 import type { UnsentRequest } from "../../../shared/protocol/agent-events.ts";
 import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
 import { typedPrompt } from "../../harness/history/timeline.ts";
+import { shareAttached } from "../../sessions/attachments/attachment-owners.ts";
 import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
 import type { TurnRun } from "../state/turns/turn-run.ts";
@@ -9,6 +10,9 @@ import { beforeTurn, recordedTurn, shownTurn, type TurnRecords } from "./turn-re
 
 /** A longer prompt is shown in the form in which it was sent. */
 const MAX_DISPLAY_PROMPT_BYTES = 16 * 1024;
+
+/** Until a page's copy of a text has surely reached the disk, the host keeps what it gives back. */
+const TAKING_MS = 30_000;
 
 interface Message {
   prompt: string;
@@ -25,7 +29,10 @@ interface Message {
  */
 export function recordMessage(engine: Engine, sessionId: string, message: Message): number | undefined {
   const { turns } = engine;
+  engine.givenBack.get(sessionId)?.();
   const { prompt, mode, fromPerson } = message;
+  // Texts of several drafts may have become one request.
+  if (fromPerson) shareAttached(typedPrompt(prompt).attachments ?? [], sessionId);
   const records = turns.read(sessionId);
   const turn = recordedTurn(records, message.shownTurn);
   if (turn === undefined) return undefined;
@@ -69,33 +76,51 @@ export function takeBackUnsent(engine: Engine, session: LiveSession, run: TurnRu
 
 /**
  * Gives back the messages that were still unsent when an earlier run of the host ended. `messages` is the number in
- * the conversation: the agent may have got one that the host had no time to note.
+ * the conversation: the agent may have got one that the host had no time to note. They are answered again until the
+ * page has surely stored them, or the next message is recorded.
  */
 export function takeBackLeftBehind(engine: Engine, sessionId: string, messages: number): UnsentRequest[] {
   const { turns } = engine;
   const unsent = unsentTurns(turns.read(sessionId));
   for (const turn of unsent) if (turn < messages) turns.sent(sessionId, turn);
   const left = unsent.filter((turn) => turn >= messages);
-  const requests = withdraw(engine, sessionId, left);
-  const next = recordedTurn(turns.read(sessionId), undefined) ?? messages;
-  // The records have fewer turns than the conversation, for instance after a full disk: the next turn must not get
-  // the number of an earlier one.
-  if (next < messages) turns.begin(sessionId, messages - 1, {});
+  const requests = writtenTexts(turns.read(sessionId), left);
+  const timeOf = (turn: number) => turns.read(sessionId).get(turn)?.startedAt;
+  const times = new Map(left.map((turn) => [turn, timeOf(turn)]));
+  const forget = () => {
+    clearTimeout(timer);
+    engine.givenBack.delete(sessionId);
+    if (engine.authority.disposed) return;
+    // Another workbench may have given them back too, and recorded new messages in their place.
+    const isSame = (turn: number) => timeOf(turn) === times.get(turn);
+    const still = unsentTurns(turns.read(sessionId)).filter((turn) => times.has(turn) && isSame(turn));
+    withdraw(engine, sessionId, still);
+    const next = recordedTurn(turns.read(sessionId), undefined) ?? messages;
+    // The records have fewer turns than the conversation, for instance after a full disk: the next turn must not get
+    // the number of an earlier one.
+    if (next < messages) turns.begin(sessionId, messages - 1, {});
+  };
+  const timer = engine.givenBack.has(sessionId) ? undefined : setTimeout(forget, TAKING_MS).unref();
+  if (requests.length === 0) forget();
+  else if (timer) engine.givenBack.set(sessionId, forget);
   return requests;
 }
 
 const unsentTurns = (records: TurnRecords) =>
   [...records].flatMap(([turn, { unsent }]) => (unsent === undefined ? [] : [turn]));
 
-/** Removes the records and answers the texts among them that a person wrote. */
-function withdraw({ turns }: Engine, sessionId: string, withdrawn: readonly number[]): UnsentRequest[] {
-  const records = turns.read(sessionId);
-  const requests = withdrawn.flatMap((turn): UnsentRequest[] => {
+/** The texts among the unsent messages that a person wrote. */
+const writtenTexts = (records: TurnRecords, unsent: readonly number[]) =>
+  unsent.flatMap((turn): UnsentRequest[] => {
     const prompt = records.get(turn)?.unsent;
     if (!prompt) return [];
     const { text, attachments } = typedPrompt(prompt);
     return [{ text, turnIndex: shownTurn(records, turn), ...(attachments && { attachments }) }];
   });
+
+/** Removes the records and answers the texts among them that a person wrote. */
+function withdraw({ turns }: Engine, sessionId: string, withdrawn: readonly number[]): UnsentRequest[] {
+  const requests = writtenTexts(turns.read(sessionId), withdrawn);
   // Backwards, since removing a turn lowers the numbers after it.
   for (const turn of withdrawn.toSorted((left, right) => right - left)) turns.withdraw(sessionId, turn);
   return requests;

@@ -16,7 +16,7 @@ export interface TurnRecord extends TurnPast {
   unsent?: string;
   /** The snapshot of the working tree from before the turn. */
   commit?: string;
-  /** Files that were there but are not in `commit`. */
+  /** Files that were there but are not in `commit`, in records of earlier versions. */
   leftOut?: readonly string[];
   /** The main repository's git folder, which still has the snapshots when a linked worktree is gone. */
   mainGitDir?: string;

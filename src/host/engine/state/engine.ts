@@ -66,6 +66,8 @@ export interface Engine extends EngineServices, EngineOptions, EngineExtensions 
   readonly snapshots: PendingWork;
   /** The work of subagents while their parent's session has no turn; it is added to the next turn. */
   readonly workBetween: Map<string, TurnWork>;
+  /** By session: forgets the unsent messages of an earlier run that a page is just taking back. */
+  readonly givenBack: Map<string, () => void>;
   readonly removals: ListRemovals;
   sessionsChanged(): void;
 }

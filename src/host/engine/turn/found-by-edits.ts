@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { readFile } from "node:fs/promises";
 import { asArray, asRecord, asString } from "../../../shared/text/json-values.ts";
 import { runGit } from "../../git/command/run-git.ts";
 import { editedTexts } from "../../harness/history/tool-result.ts";
@@ -65,6 +66,12 @@ export async function changedBeforeEdits(
   return edits.flatMap((edit, index) =>
     isKnown(edit) ? [] : [{ from: edits[index - 1]?.startedAt ?? since, to: edit.endedAt ?? edit.startedAt }],
   );
+}
+
+/** Whether the file has the text that the last edit left there; also true where that edit does not tell its texts. */
+export async function isAsLeft(file: string, edits: readonly Edit[]): Promise<boolean> {
+  const left = edits.at(-1)?.left;
+  return left === undefined || left === digestOf(await readFile(file, "utf8").catch(() => ""));
 }
 
 /** Git's id for the text as it is mostly stored: without a mark at the beginning, and with plain ends of lines. */

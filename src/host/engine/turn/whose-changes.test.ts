@@ -1,10 +1,30 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { temporaryRepository, writeFiles } from "../../git/git.fixture.ts";
 import { changesOfOthers, filesNamedBy } from "./whose-changes.ts";
+
+const drive = vi.hoisted(() => ({ keepsOnlySeconds: false }));
+vi.mock("node:fs/promises", async (original) => {
+  const real = await original<typeof import("node:fs/promises")>();
+  const stat = async (path: string) => {
+    const found = await real.stat(path);
+    if (drive.keepsOnlySeconds) found.mtimeMs -= found.mtimeMs % 1000;
+    return found;
+  };
+  return { ...real, stat };
+});
 
 const mine = { others: ["chapter"] };
 const perhapsMine = { mayBeOthers: ["chapter"] };
 const unknown = { besideCommand: ["chapter"] };
+
+const edited = { only: ["chapter"], edits: [{ path: "chapter", found: "", left: "" }] };
+
+interface Step {
+  from: number;
+  to?: number;
+  over?: number;
+  seconds?: boolean;
+}
 
 // Seconds between the step and the change of the file.
 test.each([
@@ -14,10 +34,18 @@ test.each([
   ["a command ran that may have written it", { from: -1, to: 1, names: ["other"] }, unknown],
   ["a command was over", { from: -61, to: -60 }, perhapsMine],
   ["no command had begun", { from: 60, to: 61 }, mine],
+  ["a command began just after it", { from: 1, to: 2, names: ["chapter"] }, perhapsMine],
+  ["one did, on a drive without parts of seconds", { from: 1, to: 2, names: ["chapter"], seconds: true }, {}],
+  [
+    "its text there is not the one that an edit left",
+    { from: -1, to: 1, ...edited, seconds: true },
+    perhapsMine,
+  ],
   ["a killed host may still have worked", { from: -60, over: 1 }, perhapsMine],
   ["a killed host can't have worked any more", { from: -60, over: -1 }, mine],
 ])("whose a file is that changed when %s", async (_, step, whose) => {
-  const { from, to, over, ...files }: { from: number; to?: number; over?: number } = step;
+  const { from, to, over, seconds = false, ...files }: Step = step;
+  drive.keepsOnlySeconds = seconds;
   const root = temporaryRepository();
   writeFiles(root, { chapter: "" });
   const now = Date.now();

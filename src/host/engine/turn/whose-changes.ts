@@ -2,16 +2,16 @@ import { randomUUID } from "node:crypto";
 import { rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
 import { canonicalPath } from "../../files/path-containment.ts";
-import { entryAt } from "../../git/checkpoints/checkpoint-restore.ts";
+import { entryAt } from "../../git/checkpoints/standing-files.ts";
 import { repositoryFolders } from "../../git/repository.ts";
 import { repoFileAt } from "../../git/review-queries.ts";
 import type { TurnRecord } from "../records/turn-records.ts";
 import type { TurnWork } from "../state/turns/turn-work.ts";
-import { changedBeforeEdits, digestsIn } from "./found-by-edits.ts";
+import { changedBeforeEdits, digestsIn, isAsLeft } from "./found-by-edits.ts";
 
 /** The precision of file times on some drives, and the largest difference between clocks. */
 const COARSE_MS = 2000;
-/** A file's time can be this much earlier than the moment of writing. */
+/** A file's time can be this much earlier than the moment of writing, unless the drive only keeps whole seconds. */
 const TICK_MS = 20;
 /** How late the host may learn that a step has begun, on a busy machine. */
 const LATE_MS = 1000;
@@ -43,7 +43,8 @@ export async function changesOfOthers(
     commit,
     changed.filter((path) => edited.has(path)),
   );
-  const ahead = changed.length > 0 && steps.length > 0 ? await clockAhead(root) : 0;
+  const { ahead, tick } =
+    changed.length > 0 && steps.length > 0 ? await driveClock(root) : { ahead: 0, tick: TICK_MS };
   const others: string[] = [];
   const mayBeOthers: string[] = [];
   const besideCommand: string[] = [];
@@ -57,7 +58,7 @@ export async function changesOfOthers(
     const time = Math.floor(at - ahead);
     const meanwhile = able.filter(
       ({ notBefore, startedAt, endedAt = 0 }) =>
-        time >= Math.max(notBefore, startedAt - LATE_MS) - TICK_MS && time <= endedAt,
+        time >= Math.max(notBefore, startedAt - LATE_MS) - tick && time <= endedAt,
     );
     const isBefore = time >= work.since && able.every(({ notBefore }) => time < notBefore - COARSE_MS);
     const isAfter = work.overAt !== undefined && time > work.overAt;
@@ -79,7 +80,10 @@ export async function changesOfOthers(
         commands.filter(({ startedAt, endedAt = to }) => startedAt <= to && endedAt >= from),
       ),
     ];
-    if (makers.some((possible) => possible.length === 0)) mayBeOthers.push(path);
+    // Within a second, the time can't tell an edit from what somebody wrote right after it.
+    const isClear = tick === TICK_MS || meanwhile.some(({ only }) => !only);
+    const isTheirs = !isClear && !(await isAsLeft(join(root, path), edits));
+    if (isTheirs || makers.some((possible) => possible.length === 0)) mayBeOthers.push(path);
     else if (!makers.every((possible) => possible.some(({ written }) => written?.has(path)))) {
       besideCommand.push(path);
     }
@@ -120,14 +124,21 @@ function changedAt(root: string, path: string, since: number): number | undefine
   return own && (time ?? own);
 }
 
-/** How far the file system's clock is ahead: network drives and folders shared by virtual machines have their own. */
-async function clockAhead(root: string): Promise<number> {
+/**
+ * How far the drive's clock is ahead, and how much earlier than the moment of writing a file's time can be. Network
+ * drives and folders shared by virtual machines have their own clock, and many drives only keep whole seconds.
+ */
+async function driveClock(root: string): Promise<{ ahead: number; tick: number }> {
   const { gitDir = root } = (await repositoryFolders(root)) ?? {};
   const probe = join(gitDir, `vorq-checkpoint-${randomUUID()}.index`);
   try {
     await writeFile(probe, "", { flag: "wx" });
-    const difference = (await stat(probe)).mtimeMs - Date.now();
-    return Math.abs(difference) > COARSE_MS ? difference : 0;
+    const { mtimeMs } = await stat(probe);
+    const difference = mtimeMs - Date.now();
+    return {
+      ahead: Math.abs(difference) > COARSE_MS ? difference : 0,
+      tick: mtimeMs % 1000 === 0 ? COARSE_MS : TICK_MS,
+    };
   } finally {
     await rm(probe, { force: true });
   }

@@ -9,7 +9,7 @@ import { CAPTURE_TIMEOUT_MS, commitWorkingTree, failed, type WorkingTree } from 
 export interface CapturedCheckpoint extends Pick<WorkingTree, "changed"> {
   commit: string;
   repoRoot: string;
-  /** Files that are not in the snapshot: git can't store them, or they are too large to be stored at each turn. */
+  /** Files that are not in a snapshot of an earlier version; since then the snapshot itself names them. */
   leftOut?: string[];
   /** The main repository's git folder, which remains when a linked worktree is deleted. */
   mainGitDir?: string;
@@ -29,11 +29,10 @@ export async function captureCheckpoint(
   const { root, gitDir, commonGitDir } = repository;
   const committed = await commitWorkingTree(repository, `vorq checkpoint ${sessionId} ${label}`);
   if (!committed) return null;
-  const { commit, leftOut, changed } = committed;
+  const { commit, changed } = committed;
   if (!(await pointTo(repository, checkpointRef(sessionId, label), commit))) return null;
   return {
     ...{ commit, repoRoot: root },
-    ...(leftOut.length > 0 && { leftOut }),
     ...(changed && { changed }),
     ...(gitDir !== commonGitDir && { mainGitDir: commonGitDir }),
   };

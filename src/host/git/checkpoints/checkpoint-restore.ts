@@ -1,7 +1,6 @@
-import { randomUUID } from "node:crypto";
-import { chmodSync, constants, lstatSync, rmdirSync, type Stats } from "node:fs";
-import { copyFile, link, readdir, rename, rm } from "node:fs/promises";
-import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
+import { chmodSync, lstatSync, rmdirSync } from "node:fs";
+import { readdir } from "node:fs/promises";
+import { basename, dirname, isAbsolute, join, posix, relative, resolve, sep } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
@@ -9,7 +8,9 @@ import { isInsideProject } from "../../files/path-containment.ts";
 import { runGit } from "../command/run-git.ts";
 import { repositoryFolders } from "../repository.ts";
 import type { CapturedCheckpoint } from "./checkpoint-capture.ts";
-import { plainGitFolder } from "./own-bytes.ts";
+import { foldersAbove, isFolderName, isLeftOut } from "./new-files.ts";
+import { entryAt, liesBehindLink, parentsOf, StandingFiles } from "./standing-files.ts";
+import { stillTheSame, unpackSnapshot } from "./unpacked-snapshot.ts";
 import {
   CAPTURE_TIMEOUT_MS,
   commitWorkingTree,
@@ -24,7 +25,7 @@ const MAX_SINGLE_FAILURES = 100;
 const ARGUMENT_BUDGET = 6000;
 
 /** Paths relative to the repository, with "/" between their parts. */
-interface RestorePlan {
+export interface RestorePlan {
   restored: string[];
   deleted: string[];
   unchanged: string[];
@@ -32,6 +33,16 @@ interface RestorePlan {
   leftOut: string[];
   /** Deleted paths whose content is that of a restored one: the same file under another name. */
   moved?: ReadonlyMap<string, string>;
+  /** Restored paths at which a file stands that the work only moved there: the new names under which these stay. */
+  renamed?: ReadonlyMap<string, string>;
+}
+
+/** What is known of the work that a restore takes back. */
+export interface WorkTimes {
+  /** Whether any of the work went on at that time. */
+  wentOn(time: number): boolean;
+  /** When the last part of the work began that changed the path; 0 if unknown. */
+  lastBegun(path: string): number;
 }
 
 interface RestoreOutcome {
@@ -49,21 +60,51 @@ export async function planRestore(
   paths: readonly string[],
   /** The present working tree, if it has just been stored. */
   present?: WorkingTree | null,
+  /** When the work began: changes to files that are not in the snapshots are only known by their time. */
+  since = Number.POSITIVE_INFINITY,
+  times?: WorkTimes,
 ): Promise<RestorePlan> {
   const plan: RestorePlan = { restored: [], deleted: [], unchanged: [], leftOut: [] };
   const oldNames = new Map<string, string>();
   const wanted = unique(paths.map((path) => repoPath(repoRoot, path)).filter((path) => path !== null));
-  if (wanted.length === 0) return plan;
   const working = present === undefined ? await presentTree(repoRoot) : present;
   const changes = await neededChanges(repoRoot, commit, working, wanted);
+  if ([...changes.keys()].some(isRuleFile)) {
+    const changed = wanted.filter((path) => changes.get(path)?.change === "restored");
+    for (const path of await untouched(repoRoot, commit, changed)) changes.delete(path);
+  }
   const ignored = await ignoredPaths(repoRoot, wanted);
-  const unknown = new Set([...unknownThen, ...(working?.leftOut ?? [])]);
+  const missingThen = new Set([...unknownThen, ...(await notedFiles(repoRoot, commit)).leftOut]);
+  const missing = new Set([...missingThen, ...(working?.leftOut ?? [])]);
+  const writtenAt = (path: string) => entryAt(join(repoRoot, path))?.mtimeMs;
+  // What is only left out since then is in the checkpoint. Its time tells whether the work has written it.
+  const held = wanted.filter((path) => {
+    const time = changes.get(path)?.isGone && isLeftOut(path, missing) ? writtenAt(path) : undefined;
+    return time !== undefined && !isLeftOut(path, missingThen) && times?.wentOn(time);
+  });
+  for (const path of held.length > 0 ? await untouched(repoRoot, commit, held) : []) changes.delete(path);
+  const comparable = new Set(held);
+  const isMissing = (path: string, { change, isGone }: Needed) =>
+    isLeftOut(path, missing) &&
+    !comparable.has(path) &&
+    (change === "deleted" || (isGone && writtenAt(path) !== undefined));
+  const broughtIn = await onlyMoved(repoRoot, commit, changes, wanted, times);
+  const renamed = new Map<string, string>();
+  const unseen = wanted.filter((path) => !changes.has(path) && isLeftOut(path, missing));
+  // Of a folder that was left out, the snapshots still have some files.
+  const known = await heldPaths(repoRoot, commit, unseen);
   for (const path of wanted) {
-    const { change, content } = changes.get(path) ?? {};
+    const needed = changes.get(path);
+    const { change, content } = needed ?? {};
     // A file name that is not valid text can't be passed to git.
-    const isUnknown = change
-      ? change === "repository" || unknown.has(path) || path.includes("\uFFFD")
-      : ignored.has(path) || liesInOtherRepository(repoRoot, path);
+    const isUnknown = needed
+      ? change === "repository" ||
+        (change === "deleted" && broughtIn.has(path)) ||
+        isMissing(path, needed) ||
+        path.includes("\uFFFD")
+      : ignored.has(path) ||
+        liesInOtherRepository(repoRoot, path) ||
+        (isLeftOut(path, missing) && !known.has(path));
     if (isUnknown) plan.leftOut.push(path);
     // Files in the checkpoint are restored even if the turn made git ignore them.
     const isOff = plan.leftOut.includes(path) || (ignored.has(path) && change !== "restored");
@@ -71,79 +112,150 @@ export async function planRestore(
     const list = isNeeded && !isOff ? change : "unchanged";
     plan[list].push(path);
     if (list === "restored" && content) oldNames.set(content, path);
+    if (list === "restored" && broughtIn.has(path)) {
+      renamed.set(
+        path,
+        freeName(path, (name) => changes.has(name) || writtenAt(name) !== undefined),
+      );
+    }
   }
   const moved = plan.deleted.flatMap((path): [string, string][] => {
     const oldName = oldNames.get(changes.get(path)?.content ?? "");
     return oldName === undefined ? [] : [[path, oldName]];
   });
-  return { ...plan, ...(moved.length > 0 && { moved: new Map(moved) }) };
+  const changed = new Set(await changedPlaces(repoRoot, commit, missingThen, [...missing], since));
+  const leftOut = [...plan.leftOut.filter((path) => !isLeftOut(path, changed)), ...changed];
+  return {
+    ...{ ...plan, leftOut },
+    ...(moved.length > 0 && { moved: new Map(moved) }),
+    ...(renamed.size > 0 && { renamed }),
+  };
 }
 
-/** Changes the working tree only: the index, the branches and whatever the plan does not name stay. */
+/**
+ * Those of the paths at which a file stands that the work has not written but moved there, from a place that the
+ * checkpoint doesn't have: it may be the only copy.
+ */
+async function onlyMoved(
+  repoRoot: string,
+  commit: string,
+  changes: ReadonlyMap<string, Needed>,
+  paths: readonly string[],
+  times: WorkTimes | undefined,
+): Promise<Set<string>> {
+  const older = paths.filter((path) => {
+    const entry = changes.get(path)?.now ? entryAt(join(repoRoot, path)) : null;
+    if (!times || !entry?.isFile()) return false;
+    return entry.mtimeMs < times.lastBegun(path) && !times.wentOn(entry.mtimeMs);
+  });
+  if (older.length === 0) return new Set();
+  const { stdout } = await runGit(["ls-tree", "-r", "-z", commit], repoRoot);
+  const contents = new Set(names(stdout).map((line) => line.split(/[ \t]/, 3)[2]));
+  return new Set(older.filter((path) => !contents.has(changes.get(path)?.now)));
+}
+
+/** "logo-2.png" for "logo.png". */
+function freeName(path: string, isTaken: (name: string) => boolean): string {
+  const { dir, name, ext } = posix.parse(path);
+  for (let number = 2; ; number++) {
+    const free = posix.join(dir, `${name}-${number}${ext}`);
+    if (!isTaken(free)) return free;
+  }
+}
+
+/** Those of the places outside of the snapshots in which a file has changed, come or gone since then. */
+async function changedPlaces(
+  repoRoot: string,
+  commit: string,
+  missingThen: ReadonlySet<string>,
+  places: readonly string[],
+  since: number,
+): Promise<string[]> {
+  if (places.length === 0) return [];
+  const placesOf = (path: string) =>
+    places.filter((place) => path === place || (isFolderName(place) && path.startsWith(place)));
+  const held = await heldPaths(repoRoot, commit, places);
+  const knownThen = new Set([...held].flatMap(placesOf));
+  const changed = new Set(places.filter((place) => !isLeftOut(place, missingThen) && !knownThen.has(place)));
+  const folders = places.filter((place) => isFolderName(place) && !changed.has(place));
+  const args = ["--literal-pathspecs", "ls-files", "--others", "--exclude-standard", "-z", "--", ...folders];
+  const listed =
+    folders.length > 0 ? await runGit(args, repoRoot, undefined, {}, { truncateStdout: true }) : null;
+  const files = names(listed?.stdout ?? "").filter((path) => !held.has(path));
+  // A folder's own time tells of files that are gone.
+  const inside = new Set(
+    files.flatMap((path) => [path, ...foldersAbove(path).map((folder) => `${folder}/`)]),
+  );
+  for (const [index, path] of [...places, ...inside].entries()) {
+    // Lets the host do other work in between.
+    if (index % 2000 === 1999) await new Promise((resolve) => setImmediate(resolve));
+    const isChanged = (entryAt(join(repoRoot, path))?.ctimeMs ?? Number.POSITIVE_INFINITY) >= since;
+    if (isChanged) for (const place of placesOf(path)) changed.add(place);
+  }
+  return [...changed];
+}
+
+/** Whether the file tells git how to convert others. */
+const isRuleFile = (path: string) => basename(path) === ".gitattributes";
+
+async function untouched(repoRoot: string, commit: string, paths: readonly string[]): Promise<string[]> {
+  const repository = await repositoryFolders(repoRoot);
+  if (!repository) return [];
+  const { ownBytes } = await notedFiles(repoRoot, commit);
+  return stillTheSame(repository, commit, ownBytes, paths);
+}
+
+/**
+ * Changes the working tree only: the index, the branches and whatever the plan does not name stay. A file that
+ * somebody has saved after `plannedAt` stays too, as a failure.
+ */
 export async function applyRestore(
   { commit, repoRoot }: CapturedCheckpoint,
-  plan: Pick<RestorePlan, "restored" | "deleted" | "moved">,
+  plan: Pick<RestorePlan, "restored" | "deleted" | "moved" | "renamed">,
+  plannedAt = Number.POSITIVE_INFINITY,
 ): Promise<RestoreOutcome> {
   const outcome: RestoreOutcome = { failed: [], skipped: [] };
-  const repository = await repositoryFolders(repoRoot);
-  // An empty index of our own: the person's may be locked by a commit at this moment, and is not needed here.
-  const index = join(repository?.gitDir ?? repoRoot, `vorq-checkpoint-${randomUUID()}.index`);
-  const noted = plan.restored.length > 0 ? await notedFiles(repoRoot, commit) : undefined;
-  const ownBytes = new Set(noted?.ownBytes);
-  const plain = repository && ownBytes.size > 0 ? await plainGitFolder(repository) : undefined;
-  const ownersOnly = new Set([
-    ...(noted?.ownersOnly ?? []),
-    ...plan.restored.filter((path) => isForOwnerOnly(entryAt(join(repoRoot, path)))),
-  ]);
-  // Some people tell git to ignore modes. Files then keep the ones that they have now.
-  const modes = await runGit(["config", "--type=bool", "core.fileMode"], repoRoot);
-  const gitKeepsModes = modes.stdout.trim() !== "false";
+  const standing = new StandingFiles(repoRoot, [...plan.restored, ...plan.deleted], plannedAt);
+  const restored =
+    plan.restored.length > 0 ? await unpackedFiles(repoRoot, commit, plan.restored) : undefined;
   const restoreBatch = async (batch: readonly string[], isWhole = true): Promise<void> => {
-    const args = ["--literal-pathspecs", "restore", "--source", commit, "--worktree", "--", ...batch];
-    const present = await heldFiles(repoRoot, index, batch);
     // A large file that was never downloaded can be restored as its pointer.
-    const environment = {
-      GIT_INDEX_FILE: index,
-      ...(!isWhole && { GIT_LFS_SKIP_SMUDGE: "1" }),
-      ...(ownBytes.has(batch[0] ?? "") && plain?.environment),
-    };
-    const run = () => runGit(args, repoRoot, CAPTURE_TIMEOUT_MS, environment);
-    let result = await run();
-    // Git prints nothing when it is killed, and may have left half a file: try again.
-    if (!result.ok && !result.timedOut && `${result.stderr}${result.spawnError}` === "") {
-      await rm(`${index}.lock`, { force: true });
-      result = await run();
-    }
-    if (result.ok) {
-      for (const { file, mode } of gitKeepsModes ? [] : present) {
-        const now = entryAt(file);
-        if (now?.isFile() && (now.mode & 0o777) !== mode) chmodSync(file, mode);
+    const environment: Record<string, string> = isWhole ? {} : { GIT_LFS_SKIP_SMUDGE: "1" };
+    const write = () => restored?.write(batch, environment);
+    let result = await write();
+    // Git prints nothing when it is killed: try again.
+    const isKilled =
+      result?.ok === false && !result.timedOut && `${result.stderr}${result.spawnError}` === "";
+    if (isKilled) result = await write();
+    if (restored && result?.ok) {
+      for (const path of batch) {
+        try {
+          const keptAs = plan.renamed?.get(path);
+          if (keptAs) await standing.replaceKeeping(path, restored.prepared(path), keptAs);
+          else await standing.replace(path, restored.prepared(path));
+        } catch (error) {
+          log("checkpoint", "não foi possível restaurar", path, errorMessage(error));
+          outcome.failed.push(path);
+        }
       }
-      for (const path of batch.filter((name) => ownersOnly.has(name))) keepPrivate(repoRoot, path);
+      return;
     }
-    // Git may have removed some files before another one failed: put them all back.
-    else for (const { file, held } of present) await rename(held, file);
-    for (const { held } of present) await rm(held, { force: true });
-    if (result.ok) return;
-    if (batch.length > 1 && !result.timedOut && outcome.failed.length < MAX_SINGLE_FAILURES) {
+    if (restored && batch.length > 1 && !result?.timedOut && outcome.failed.length < MAX_SINGLE_FAILURES) {
       // Find out which file fails by trying both halves.
       const half = Math.ceil(batch.length / 2);
       await restoreBatch(batch.slice(0, half));
       return restoreBatch(batch.slice(half));
     }
-    if (isWhole && result.stderr.includes("smudge filter lfs")) return restoreBatch(batch, false);
-    log("checkpoint", "restore falhou:", (result.stderr || result.spawnError).trim());
+    if (isWhole && result?.stderr.includes("smudge filter lfs")) return restoreBatch(batch, false);
+    log("checkpoint", "restore falhou:", (result?.stderr || result?.spawnError)?.trim());
     outcome.failed.push(...batch);
   };
   const restore = async (paths: readonly string[]) => {
-    const own = paths.filter((path) => ownBytes.has(path));
-    const converted = paths.filter((path) => !ownBytes.has(path));
-    for (const batch of [...batched(own), ...batched(converted)]) await restoreBatch(batch);
+    for (const batch of batched(paths)) await restoreBatch(batch);
   };
   // Git would delete a folder with all its content to put the file in its place.
   const underFolders = plan.restored.filter((path) => isFolder(join(repoRoot, path)));
   await restore(plan.restored.filter((path) => !underFolders.includes(path)));
-
   // Checked again, since the restored files may include git's ignore rules.
   const ignored = await ignoredPaths(repoRoot, plan.deleted);
   for (const path of plan.deleted) {
@@ -158,9 +270,9 @@ export async function applyRestore(
     // A restored folder may have taken the place of the file.
     if (!isOwnFile(repoRoot, path)) continue;
     try {
-      await rm(join(repoRoot, path), { force: true });
+      standing.remove(path);
     } catch (error) {
-      log("checkpoint", "não foi possível remover", path, error);
+      log("checkpoint", "não foi possível remover", path, errorMessage(error));
       outcome.failed.push(path);
     }
   }
@@ -169,9 +281,35 @@ export async function applyRestore(
   const blocked = underFolders.filter((path) => isFolder(join(repoRoot, path)));
   outcome.failed.push(...blocked);
   await restore(underFolders.filter((path) => !blocked.includes(path)));
-  await rm(index, { force: true });
-  if (plain) await rm(plain.folder, { recursive: true, force: true });
+  await restored?.remove();
   return outcome;
+}
+
+/** Unpacks a snapshot's files, which then get their modes. */
+async function unpackedFiles(repoRoot: string, commit: string, paths: readonly string[]) {
+  const repository = await repositoryFolders(repoRoot);
+  if (!repository) return undefined;
+  const noted = await notedFiles(repoRoot, commit);
+  const snapshot = await unpackSnapshot(repository, commit, noted.ownBytes).catch((error) =>
+    log("checkpoint", errorMessage(error)),
+  );
+  if (!snapshot) return undefined;
+  const ownersOnly = new Set([
+    ...noted.ownersOnly,
+    ...paths.filter((path) => isForOwnerOnly(entryAt(join(repoRoot, path)))),
+  ]);
+  // Some people tell git to ignore modes. Files then keep the ones that they have now.
+  const modes = await runGit(["config", "--type=bool", "core.fileMode"], repoRoot);
+  const gitKeepsModes = modes.stdout.trim() !== "false";
+  const prepared = (path: string) => {
+    const [file, now] = [snapshot.placeOf(path), entryAt(join(repoRoot, path))];
+    if (!entryAt(file)?.isFile()) return file;
+    if (!gitKeepsModes && now?.isFile()) chmodSync(file, now.mode & 0o777);
+    // Git writes every file with the usual rights.
+    if (ownersOnly.has(path)) chmodSync(file, lstatSync(file).mode & 0o700);
+    return file;
+  };
+  return { ...snapshot, prepared };
 }
 
 /** Stores the present working tree. */
@@ -230,40 +368,6 @@ const comparisonFailed = () =>
     "The changes since this request are too large to compare.",
   );
 
-interface HeldFile {
-  file: string;
-  /** Its second name in the git folder. */
-  held: string;
-  mode: number;
-}
-
-/** Gives existing files a second name in the git folder, so that anything that git does to them can be undone. */
-async function heldFiles(root: string, index: string, paths: readonly string[]): Promise<HeldFile[]> {
-  const found: HeldFile[] = [];
-  for (const [place, path] of paths.entries()) {
-    const file = join(root, path);
-    const entry = entryAt(file);
-    if (!entry?.isFile()) continue;
-    const held = index.replace(/\.index$/, `-${place}.index`);
-    try {
-      await link(file, held).catch(() => copyFile(file, held, constants.COPYFILE_FICLONE));
-    } catch (error) {
-      // A file that can't be read can't be linked or copied either; git will report it.
-      log("checkpoint", "could not hold", path, errorMessage(error));
-      continue;
-    }
-    found.push({ file, held, mode: entry.mode & 0o777 });
-  }
-  return found;
-}
-
-/** Removes the rights of others from a private file, since git writes every file anew with the usual rights. */
-function keepPrivate(root: string, path: string): void {
-  const file = join(root, path);
-  const now = entryAt(file);
-  if (now?.isFile()) chmodSync(file, now.mode & 0o700);
-}
-
 function repoPath(root: string, candidate: string): string | null {
   if (candidate.trim() === "") return null;
   const absolute = resolve(root, candidate);
@@ -280,6 +384,10 @@ interface Needed {
   change: "restored" | "deleted" | "repository";
   /** Git's id of the old or new content. */
   content?: string;
+  /** Git's id of what stands there. */
+  now?: string;
+  /** The file is not in the present tree. */
+  isGone?: boolean;
 }
 
 /**
@@ -310,8 +418,11 @@ async function neededChanges(
     if (path === undefined) break;
     if (before === REPOSITORY_MODE) repositories.add(path);
     if (before === REPOSITORY_MODE || after === REPOSITORY_MODE) changes.set(path, { change: "repository" });
-    else if (piece.endsWith(" A")) changes.set(path, { change: "deleted", content: contentNow });
-    else changes.set(path, { change: "restored", content: contentBefore });
+    else if (piece.endsWith(" A"))
+      changes.set(path, { change: "deleted", content: contentNow, now: contentNow });
+    else if (piece.endsWith(" D"))
+      changes.set(path, { change: "restored", content: contentBefore, isGone: true });
+    else changes.set(path, { change: "restored", content: contentBefore, now: contentNow });
   }
   if (repositories.size === 0) return changes;
   return new Map(
@@ -399,24 +510,6 @@ export function liesInOtherRepository(root: string, path: string): boolean {
 /** Whether the path is a folder; a link to one does not count. */
 function isFolder(path: string): boolean {
   return entryAt(path)?.isDirectory() ?? false;
-}
-
-export function entryAt(path: string): Stats | null {
-  try {
-    return lstatSync(path);
-  } catch {
-    return null;
-  }
-}
-
-function liesBehindLink(root: string, path: string): boolean {
-  return parentsOf(path).some((parent) => entryAt(join(root, parent))?.isSymbolicLink() ?? false);
-}
-
-/** The folders above a path, without the repository's own. */
-function parentsOf(path: string): string[] {
-  const parents = path.split("/").slice(0, -1);
-  return parents.map((_, index) => parents.slice(0, index + 1).join("/"));
 }
 
 async function removeEmptyFolders(folder: string): Promise<void> {

@@ -19,17 +19,19 @@ import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
 import { commitAll, git, temporaryRepository, writeFiles } from "../git.fixture.ts";
 import { touchedPaths } from "../touched-paths.ts";
 import { captureCheckpoint, dropCheckpoints } from "./checkpoint-capture.ts";
-import { applyRestore, changedBetween, planRestore } from "./checkpoint-restore.ts";
+import { applyRestore, changedBetween, planRestore, presentTree } from "./checkpoint-restore.ts";
 import { MAX_COPIED_BYTES } from "./own-bytes.ts";
+import { CAPTURE_TIMEOUT_MS } from "./working-tree.ts";
 
 /** Runs `turn` between two checkpoints, then undoes it. */
 async function undo(root: string, turn: () => void) {
+  const since = Date.now();
   const before = await captureCheckpoint(root, "session", "1");
   turn();
   const after = await captureCheckpoint(root, "session", "1-end");
   if (!before || !after) throw new Error("no checkpoint");
   const [paths = []] = await changedBetween(root, [[before.commit, after.commit]]);
-  const plan = await planRestore(before, paths);
+  const plan = await planRestore(before, paths, undefined, since);
   return { plan, paths, before, outcome: await applyRestore(before, plan) };
 }
 
@@ -85,8 +87,8 @@ test.skipIf(process.platform === "win32")("a git that is killed in the middle co
   const root = temporaryRepository({ a: "mine" });
   const programs = temporaryFolder();
   const script = `#!/bin/sh
-case "$*" in *" restore "*)
-  if [ ! -e '${programs}/killed' ]; then touch '${programs}/killed'; : > a; kill -9 $$; fi
+case "$*" in *" checkout-index "*)
+  if [ ! -e '${programs}/killed' ]; then touch '${programs}/killed'; kill -9 $$; fi
 esac
 PATH='${process.env.PATH}' exec git "$@"
 `;
@@ -411,15 +413,99 @@ test("files that git can't take, and untracked ones that are too large, cost the
   git(root, "config", "filter.broken.required", "true");
   writeFiles(root, { "x.dat": "x", huge: "" });
   truncateSync(join(root, "huge"), MAX_COPIED_BYTES + 1);
-  const { plan, before } = await undo(root, () => {
+  const { plan } = await undo(root, () => {
     writeFiles(root, { a: "2", "x.dat": "2" });
     truncateSync(join(root, "huge"), 1);
   });
-  expect(before.leftOut).toEqual(["huge"]);
   // The file was there before the turn, so an undo must not delete it.
   expect([plan.restored, plan.deleted, plan.leftOut]).toEqual([["a", "x.dat"], [], ["huge"]]);
   expect([read(root, "a"), read(root, "x.dat")]).toEqual(["1", "x"]);
 });
+
+test("of folders full of new files only small ones are copied, and all else comes back", async () => {
+  const root = temporaryRepository({ a: "1", "photos/tracked": "1" });
+  const fill = (folder: string) => {
+    for (const name of ["1", "2", "3", "4"]) {
+      writeFiles(root, { [`${folder}/${name}.raw`]: "" });
+      truncateSync(join(root, folder, `${name}.raw`), MAX_COPIED_BYTES - 1);
+    }
+  };
+  fill("photos");
+  writeFiles(root, { "photos/note": "1", mine: "1" });
+  // The first time, the turn deletes a large file. The second time, the snapshot is taken from the kept index. The
+  // third time, there is more in the turn itself.
+  for (const leftOut of [["photos/"], [], ["app/[b]uild/"]]) {
+    const filled = leftOut.filter((folder) => folder !== "photos/");
+    const { plan, outcome } = await undo(root, () => {
+      writeFiles(root, { a: "2", "photos/tracked": "2", "photos/note": "2", mine: "2", "app/new": "" });
+      rmSync(join(root, "photos/4.raw"), { force: true });
+      for (const folder of filled) {
+        fill(folder);
+        writeFiles(root, { [`${folder}.gitignore`]: "*.log\n" });
+      }
+    });
+    expect(outcome).toEqual({ failed: [], skipped: [] });
+    expect(plan).toMatchObject({
+      restored: ["a", "mine", "photos/note", "photos/tracked"],
+      deleted: ["app/new"],
+      leftOut,
+    });
+    expect([read(root, "photos/tracked"), read(root, "photos/note")]).toEqual(["1", "1"]);
+    for (const folder of filled) expect(readdirSync(join(root, folder))).toHaveLength(5);
+  }
+  const checkpoint = (await captureCheckpoint(root, "session", "2")) ?? expect.fail();
+  const plan = await planRestore(checkpoint, ["photos/gone", "photos/tracked"]);
+  expect(plan).toMatchObject({ leftOut: ["photos/gone"], restored: [], deleted: [] });
+});
+
+test("of a folder that has become too large since, what the work has written comes back", async () => {
+  const root = temporaryRepository({ a: "1" });
+  writeFiles(root, { "data/table": "1", "data/same": "1" });
+  const checkpoint = (await captureCheckpoint(root, "session", "1")) ?? expect.fail();
+  renameSync(join(root, "data"), join(root, ".git/data"));
+  const present = { ...((await presentTree(root)) ?? expect.fail()), leftOut: ["data/"] };
+  renameSync(join(root, ".git/data"), join(root, "data"));
+  writeFiles(root, { "data/table": "2" });
+  const plan = (wentOn: boolean) => {
+    const times = { wentOn: () => wentOn, lastBegun: () => 0 };
+    return planRestore(checkpoint, ["data/table", "data/same"], present, undefined, times);
+  };
+  expect(await plan(true)).toMatchObject({ restored: ["data/table"], unchanged: ["data/same"], leftOut: [] });
+  // Somebody has saved them later.
+  expect(await plan(false)).toMatchObject({ restored: [], leftOut: ["data/table", "data/same"] });
+});
+
+test.skipIf(process.platform === "win32")(
+  "once git has run out of time, the next request waits less and fewer new files are copied",
+  async () => {
+    const root = temporaryRepository({ a: "1" });
+    writeFiles(root, { mine: "1", "photos/1.raw": "" });
+    truncateSync(join(root, "photos/1.raw"), MAX_COPIED_BYTES - 1);
+    const programs = temporaryFolder();
+    const stuck = join(programs, "stuck");
+    const script = `#!/bin/sh
+case "$*" in *" add "*) if [ ! -e '${stuck}' ]; then touch '${stuck}'; exec sleep 60; fi; esac
+PATH='${process.env.PATH}' exec git "$@"
+`;
+    writeFileSync(join(programs, "git"), script, { mode: 0o755 });
+    vi.stubEnv("PATH", `${programs}${delimiter}${process.env.PATH}`);
+    const timers = vi.spyOn(globalThis, "setTimeout");
+    const first = captureCheckpoint(root, "session", "1");
+    await expect.poll(() => existsSync(stuck), { timeout: 10_000 }).toBe(true);
+    for (const [end, after] of timers.mock.calls) if (after === CAPTURE_TIMEOUT_MS) end();
+    expect(await first).toBeNull();
+    // After a good snapshot, the next one gets all the time again.
+    for (const [turn, timeout] of [CAPTURE_TIMEOUT_MS / 2, CAPTURE_TIMEOUT_MS].entries()) {
+      timers.mockClear();
+      writeFiles(root, { mine: `${turn}` });
+      const next = await captureCheckpoint(root, "session", `${turn + 2}`);
+      expect(Math.max(...timers.mock.calls.map(([, after = 0]) => after))).toBe(timeout);
+      expect(git(root, "ls-tree", "-r", "--name-only", `${next?.commit}`)).toBe("a\nmine");
+    }
+    vi.restoreAllMocks();
+    vi.unstubAllEnvs();
+  },
+);
 
 test("filters that no longer run cost no file, also when git has to read the files again", async () => {
   const files = { "x.dat": "x", "y.dat": "y", "z.dat": "z" };
@@ -466,6 +552,42 @@ test.each([
   );
   expect(Object.fromEntries(Object.keys(files).map((name) => [name, read(root, name)]))).toEqual(files);
 });
+
+test.each([
+  ["adds line ends", undefined, "* text=auto eol=crlf"],
+  ["changes them", "* text=auto eol=lf", "* text=auto eol=crlf"],
+  ["adds an encoding", undefined, "* text working-tree-encoding=UTF-16"],
+  ["takes line ends away", "* text=auto eol=crlf", undefined],
+])("files are what they were when the turn %s in the rules", async (_, before, after) => {
+  const root = temporaryRepository({ ...(before && { ".gitattributes": `${before}\n` }) });
+  const text = before?.includes("crlf") ? "1\r\n2\r\n" : "1\n2\n";
+  const files = {
+    ".first": text,
+    "deep/.gitattributes": "*.x text\n",
+    "deep/a": text,
+    untouched: "1\r\n2\r\n",
+  };
+  writeFiles(root, files);
+  const { plan, outcome } = await undo(root, () => {
+    rmSync(join(root, ".gitattributes"), { force: true });
+    if (after) writeFiles(root, { ".gitattributes": `${after}\n` });
+    writeFiles(root, { ".first": "its", "deep/.gitattributes": "", "deep/a": "its" });
+  });
+  expect([outcome, plan.restored.includes("untouched")]).toEqual([{ failed: [], skipped: [] }, false]);
+  for (const [name, was] of Object.entries(files)) expect(read(root, name), name).toBe(was);
+  expect(existsSync(join(root, ".gitattributes"))).toBe(before !== undefined);
+});
+
+test.each(["* text", "* text eol=lf", "* text eol=crlf", "* eol=crlf"])(
+  "a picture comes back whole where the rules call it a text (%s)",
+  async (rules) => {
+    const root = temporaryRepository({ ".gitattributes": `${rules}\n` });
+    const picture = "\x89PNG\r\n\x1a\n\0\0\r\n\n";
+    writeFileSync(join(root, "a.png"), picture, "latin1");
+    await undo(root, () => rmSync(join(root, "a.png")));
+    expect(readFileSync(join(root, "a.png"), "latin1")).toBe(picture);
+  },
+);
 
 test("the snapshots of a working copy that is gone are removed, also by the next host", async () => {
   const root = temporaryRepository({ a: "1" });

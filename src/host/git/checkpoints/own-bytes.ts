@@ -68,14 +68,22 @@ export async function convertibleFiles(git: IndexedGit, settings: GitSettings): 
     ":(top,exclude,attr:!filter !ident !working-tree-encoding)",
   ];
   const usual = usualEnding(endings, settings.get("core.eol")?.toLowerCase());
-  // Where git writes lines with CR, those without one are the unusual ones.
-  const unusual = (written: string, ...paths: string[]) => {
-    const lines = written === "crlf" ? ["-v"] : [];
-    return ["grep", "--no-recurse-submodules", "-GlIz", ...lines, "-e", "\r$", "--", ...paths];
-  };
-  const text = endings === "false" ? [":(top,exclude,attr:!text !eol)"] : [];
   const other = usual === "crlf" ? "lf" : "crlf";
-  const searches = [converted, unusual(usual, ":/", ...text), unusual(other, `:(top,attr:eol=${other})`)];
+  // Where git writes lines with CR, those without one are the unusual ones.
+  const unusual = (files: "-I" | "-a", written: string, ...paths: string[]) => {
+    const lines = written === "crlf" ? ["-v"] : [];
+    return ["grep", "--no-recurse-submodules", "-Glz", files, ...lines, "-e", "\r$", "--", ...paths];
+  };
+  const ruled = endings === "false" ? [":(top,exclude,attr:!text !eol)"] : [];
+  // Git looks itself whether a file is a text, unless a rule says so: then it converts pictures too.
+  const unseen = [":(top,exclude,attr:text=auto)", ":(top,exclude,attr:-text)"];
+  const searches = [
+    converted,
+    unusual("-I", usual, ":/", ...ruled),
+    unusual("-I", other, `:(top,attr:eol=${other})`),
+    unusual("-a", usual, ":(top,attr:text !eol)"),
+    ...["lf", "crlf"].map((ending) => unusual("-a", ending, `:(top,attr:eol=${ending})`, ...unseen)),
+  ];
   const listed = await Promise.all(searches.map((args) => git(args, { truncateStdout: true })));
   return [...new Set(listed.flatMap(({ stdout }) => stdout.split("\0").slice(0, -1)))];
 }

@@ -2,7 +2,7 @@ import { createHash, randomUUID } from "node:crypto";
 import { type BigIntStats, existsSync, lstatSync, type Stats, statSync } from "node:fs";
 import { constants, copyFile, readdir, rename, rm, stat, utimes } from "node:fs/promises";
 import { homedir } from "node:os";
-import { basename, dirname, join } from "node:path";
+import { basename, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { asArray, asRecord, asString, parseJson, str } from "../../../shared/text/json-values.ts";
 import { log } from "../../diagnostics/log.ts";
@@ -11,10 +11,21 @@ import { writePrivateFile } from "../../files/private-file.ts";
 import type { GitResult } from "../command/git-result.ts";
 import { runGit } from "../command/run-git.ts";
 import type { RepositoryFolders } from "../repository.ts";
+import {
+  foldersAbove,
+  isFolderName,
+  isLeftOut,
+  MAX_NEW_BYTES,
+  notesIn,
+  passingOver,
+  SMALL_BYTES,
+  tooHeavy,
+} from "./new-files.ts";
 import { convertibleFiles, type IndexedGit, MAX_COPIED_BYTES, storeOwnBytes, takeOut } from "./own-bytes.ts";
 
 export const CAPTURE_TIMEOUT_MS = 30_000;
-const ABANDONED_AFTER_MS = 2000;
+const SHORTEST_TIMEOUT_MS = 2000;
+const ABANDONED_AFTER_MS = 10_000;
 const ABANDONED_INDEX_MS = 60 * 60 * 1000;
 /** With more folders than this, checking them all would take longer than a new index. */
 const MAX_WATCHED_FOLDERS = 5000;
@@ -26,7 +37,7 @@ const RULE_FILES = [".gitignore", ".gitattributes"];
 
 /** The stored working tree. */
 export interface WorkingTree extends CommittedTree {
-  /** Files that are not in it: git can't store them, or they are too large to be copied at each turn. */
+  /** Files that are not in it: git can't store them, or they are too large. A "/" ends the name of a whole folder. */
   leftOut: string[];
   /** The paths that may have changed since an earlier snapshot, if that is known without asking git again. */
   changed?: { since: string; paths: string[] };
@@ -36,6 +47,19 @@ interface CommittedTree {
   tree: string;
   commit: string;
 }
+
+/**
+ * How many snapshots in a row have run out of time, by the repository's git folder. Requests wait for the snapshot, so
+ * the next one gets less time.
+ */
+const slowInARow = new Map<string, number>();
+/** Every so many slow snapshots, the next one gets all the time again: the machine may only have been busy. */
+const SLOW_UNTIL_RETRY = 20;
+
+/** How often git has run out of time while it copied files: the next snapshots get fewer new ones. */
+const slowCopies = new Map<string, number>();
+
+const newFilesLimit = ({ gitDir }: RepositoryFolders) => MAX_NEW_BYTES / 4 ** (slowCopies.get(gitDir) ?? 0);
 
 const IDENTITY = {
   GIT_AUTHOR_NAME: "vorq",
@@ -52,13 +76,24 @@ export async function commitWorkingTree(
   repository: RepositoryFolders,
   message: string,
 ): Promise<WorkingTree | null> {
-  const { root, gitDir } = repository;
+  const { root, gitDir, commonGitDir } = repository;
   const index = join(gitDir, `vorq-checkpoint-${randomUUID()}.index`);
-  const git: IndexedGit = (args, options, environment) => {
+  const slowBefore = slowInARow.get(gitDir) ?? 0;
+  let slowCommands = 0;
+  const git: IndexedGit = async (args, options, environment) => {
     // Warnings about line endings are meant for the person's own commits.
     const quiet = ["-c", "core.safecrlf=false", ...args];
     const own = { ...IDENTITY, GIT_LFS_SKIP_SMUDGE: "1", GIT_INDEX_FILE: index, ...environment };
-    return runGit(quiet, root, CAPTURE_TIMEOUT_MS, own, options);
+    const began = Date.now();
+    const share = 2 ** ((slowBefore % SLOW_UNTIL_RETRY) + slowCommands);
+    const timeoutMs = Math.max(SHORTEST_TIMEOUT_MS, CAPTURE_TIMEOUT_MS / share);
+    const result = await runGit(quiet, root, timeoutMs, own, options);
+    if (result.timedOut) {
+      slowCommands += 1;
+      if (args[0] === "add") slowCopies.set(gitDir, (slowCopies.get(gitDir) ?? 0) + 1);
+      void removeUnfinished(join(commonGitDir, "objects"), began);
+    }
+    return result;
   };
   try {
     // Git may have cleaned up objects that only the kept index refers to: then begin again with a new one.
@@ -72,6 +107,7 @@ export async function commitWorkingTree(
     }
     return null;
   } finally {
+    slowInARow.set(gitDir, slowCommands > 0 ? slowBefore + 1 : 0);
     await rm(index, { force: true }).catch(() => {});
     // A stopped git leaves its lock.
     await rm(`${index}.lock`, { force: true }).catch(() => {});
@@ -81,13 +117,14 @@ export async function commitWorkingTree(
 async function commit(
   git: IndexedGit,
   message: string,
-  { ownersOnly, ownBytes }: Kept,
+  { ownersOnly, ownBytes, leftOut }: Kept,
 ): Promise<CommittedTree | null> {
   const written = await git(["write-tree"]);
   const tree = written.stdout.trim();
   if (!written.ok || tree === "") return failed("write-tree", written);
   const noted = ownersOnly.length > 0 && ownersOnly.length <= MAX_PRIVATE_FILES;
-  const notes = [...(ownBytes?.length ? [{ ownBytes }] : []), ...(noted ? [ownersOnly] : [])];
+  const lists = { ...(ownBytes?.length && { ownBytes }), ...(leftOut.length > 0 && { leftOut }) };
+  const notes = [...(Object.keys(lists).length > 0 ? [lists] : []), ...(noted ? [ownersOnly] : [])];
   const input = [message, ...notes.map((note) => `\n${JSON.stringify(note)}`), ""].join("\n");
   const committed = await git(["commit-tree", tree], { input });
   const name = committed.stdout.trim();
@@ -96,16 +133,16 @@ async function commit(
 
 /**
  * What git does not store about a commit's files, so that the message tells it: which ones only their owner could
- * read, and which ones are stored with their own bytes, to which no filter may be applied.
+ * read, which ones are stored with their own bytes, to which no filter may be applied, and which ones are missing.
  */
 export async function notedFiles(
   root: string,
   commit: string,
-): Promise<{ ownersOnly: string[]; ownBytes: string[] }> {
+): Promise<{ ownersOnly: string[]; ownBytes: string[]; leftOut: string[] }> {
   const { stdout } = await runGit(["cat-file", "commit", commit], root);
   const notes = stdout.trimEnd().split("\n").map(parseJson);
-  const ownBytes = notes.flatMap((note) => texts(asRecord(note)?.ownBytes));
-  return { ownersOnly: texts(notes.at(-1)), ownBytes };
+  const all = (name: string) => notes.flatMap((note) => texts(asRecord(note)?.[name]));
+  return { ownersOnly: texts(notes.at(-1)), ownBytes: all("ownBytes"), leftOut: all("leftOut") };
 }
 
 const texts = (value: unknown) => (asArray(value) ?? []).flatMap((text) => asString(text) ?? []);
@@ -146,23 +183,32 @@ async function takeKept(
   if (notes.stamp !== stampOf(repository, index, notes.kept)) return null;
   const { last, ...kept } = notes.kept;
   const args = ["ls-files", "--others", "--modified", "--deleted", "--exclude-standard", "-t", "-z"];
-  const listed = await git(args);
+  const listed = await git([...args, ...passingOver(kept.leftOut)]);
   if (!listed.ok) return null;
   const changed = new Set<string>();
+  const created = new Map<string, number>();
+  const leftOut = new Set(kept.leftOut);
   const ownersOnly = new Set(kept.ownersOnly);
   const folders = new Set(kept.folders);
   for (const line of listed.stdout.split("\0").filter(Boolean)) {
     const path = line.slice(2);
     const stats = statsOf(join(root, path));
     const size = sizeOf(stats);
-    if (kept.leftOut.includes(path) && size > MAX_COPIED_BYTES) continue;
+    if (leftOut.has(path) && size >= SMALL_BYTES) continue;
     // A changed rule, a repository inside this one, or a name that is not valid text needs a new index.
     const isPlain = !RULE_FILES.includes(basename(path)) && !/\/$|\uFFFD/.test(path);
     if (!isPlain || size > MAX_COPIED_BYTES) return null;
     changed.add(path);
+    // A file that was too large may have become small enough.
+    leftOut.delete(path);
     ownersOnly.delete(path);
     if (isForOwnerOnly(stats)) ownersOnly.add(path);
-    if (line.startsWith("?")) for (const folder of foldersAbove(path)) folders.add(folder);
+    if (line.startsWith("?")) created.set(path, size);
+  }
+  const heavy = new Set(tooHeavy(created, newFilesLimit(repository)));
+  for (const path of created.keys()) {
+    if (isLeftOut(path, heavy)) changed.delete(path);
+    else for (const folder of foldersAbove(path)) folders.add(folder);
   }
   if (changed.size > 0) {
     const input = [...changed].map((path) => `${path}\0`).join("");
@@ -173,11 +219,10 @@ async function takeKept(
     ...kept.ownBytes.filter((path) => !changed.has(path)),
     ...(await storeOwnBytes(repository, git, [...changed])),
   ];
-  const isSame = changed.size === 0 && last && stands(repository, last.commit);
+  const isSame = changed.size === 0 && heavy.size === 0 && last && stands(repository, last.commit);
   return {
     ...kept,
-    // A file that was too large may have become small enough.
-    leftOut: kept.leftOut.filter((path) => !changed.has(path)),
+    leftOut: [...leftOut, ...heavy],
     ownersOnly: [...ownersOnly],
     folders: [...folders],
     ownBytes,
@@ -196,14 +241,13 @@ async function beginAnew(
   index: string,
   git: IndexedGit,
 ): Promise<(Kept & Pick<WorkingTree, "changed">) | null> {
-  const { root, gitDir, commonGitDir } = repository;
-  const began = Date.now();
+  const { gitDir, commonGitDir } = repository;
   await rm(index, { force: true }).catch(() => {});
-  await removeAbandoned(gitDir);
+  await removeAbandoned(repository);
   await copyIndex(join(gitDir, "index"), index);
   const asked = "^(core\\.(excludesfile|attributesfile|autocrlf|eol)|filter\\..*\\.smudge)$";
   const [{ large, ownersOnly, folders, hasRules }, configured] = await Promise.all([
-    prepareIndex(root, git),
+    prepareIndex(repository, git),
     git(["config", "--type=path", "-z", "--get-regexp", asked]),
   ]);
   const settings = new Map(configured.stdout.split("\0").map((line) => line.split("\n") as [string, string]));
@@ -217,7 +261,6 @@ async function beginAnew(
     refused = refusedFiles(added, leftOut);
   }
   if (!added.ok && !isOnlyUnborn(added.stderr)) {
-    if (added.timedOut) await removeAbandonedPacks(join(commonGitDir, "objects"), began);
     return failed("add", added);
   }
   const attributes = settings.get("core.attributesfile") ?? join(ownSettings(), "attributes");
@@ -225,7 +268,7 @@ async function beginAnew(
     hasRules ||
     (settings.get("core.autocrlf") ?? "false") !== "false" ||
     [attributes, join(commonGitDir, "info/attributes")].some((file) => existsSync(file));
-  const refused = [...leftOut].filter((path) => !large.includes(path));
+  const refused = [...leftOut].filter((path) => !large.has(path));
   const ownBytes = converts
     ? await storeOwnBytes(repository, git, await convertibleFiles(git, settings), refused, settings)
     : null;
@@ -253,19 +296,21 @@ async function copyIndex(live: string, copy: string): Promise<void> {
 
 /**
  * Makes git also check files that it was told to treat as unchanged, unless they are missing. Answers the untracked
- * files that are too large, the folders above all untracked files, and whether any rules say how to convert files.
+ * files and folders that are too large, the folders above all others, and whether any rules say how to convert files.
  */
 async function prepareIndex(
-  root: string,
+  repository: RepositoryFolders,
   git: IndexedGit,
-): Promise<{ large: string[]; ownersOnly: string[]; folders: Set<string>; hasRules: boolean }> {
+  passedOver: readonly string[] = [],
+): Promise<{ large: Set<string>; ownersOnly: string[]; folders: Set<string>; hasRules: boolean }> {
+  const { root } = repository;
   // Untracked files are listed first, so they are the last to be lost when the output is cut.
   const args = ["ls-files", "--others", "--cached", "-v", "--exclude-standard", "-z"];
-  const listed = await git(args, { truncateStdout: true });
-  const large: string[] = [];
+  const listed = await git([...args, ...passingOver(passedOver)], { truncateStdout: true });
+  const large = new Set(passedOver);
+  const sizes = new Map<string, number>();
   const ownersOnly: string[] = [];
   const marked: string[] = [];
-  const folders = new Set<string>();
   let hasRules = false;
   for (const [index, line] of listed.stdout.split("\0").entries()) {
     // Lets the host do other work in between.
@@ -274,16 +319,39 @@ async function prepareIndex(
     hasRules ||= path.endsWith(".gitattributes");
     if (line.startsWith("? ")) {
       const stats = statsOf(join(root, path));
-      if (sizeOf(stats) > MAX_COPIED_BYTES) large.push(path);
+      if (sizeOf(stats) > MAX_COPIED_BYTES) large.add(path);
+      else sizes.set(path, sizeOf(stats));
       if (isForOwnerOnly(stats)) ownersOnly.push(path);
-      for (const folder of foldersAbove(path)) folders.add(folder);
     } else if (/^[a-zS] /.test(line) && existsSync(join(root, path))) marked.push(path);
   }
+  const heavy = heavyPlaces(repository, sizes);
+  const heavyFolders = heavy.filter(isFolderName);
+  // A list that was cut does not name all new files.
+  if (listed.stdoutTruncated && heavyFolders.length > 0)
+    return prepareIndex(repository, git, [...passedOver, ...heavyFolders]);
+  for (const place of heavy) large.add(place);
   const input = marked.map((path) => `${path}\0`).join("");
   for (const mark of marked.length > 0 ? ["--no-skip-worktree", "--no-assume-unchanged"] : []) {
     await git(["update-index", mark, "-z", "--stdin"], { input });
   }
-  return { large, ownersOnly, folders, hasRules };
+  const notes = new Set(notesIn(large, sizes));
+  if (notes.size > 0) {
+    const list = [...notes].map((path) => `${path}\0`).join("");
+    await git(["update-index", "--add", "--remove", "-z", "--stdin"], { input: list });
+  }
+  const taken = (path: string) => notes.has(path) || !isLeftOut(path, large);
+  const folders = new Set([...sizes.keys()].filter(taken).flatMap(foldersAbove));
+  return { large, ownersOnly: ownersOnly.filter(taken), folders, hasRules };
+}
+
+/** What was left out before stays so while there is too much, so that snapshots differ only where files do. */
+function heavyPlaces(repository: RepositoryFolders, sizes: ReadonlyMap<string, number>): string[] {
+  const limit = newFilesLimit(repository);
+  const heavy = tooHeavy(sizes, limit);
+  if (heavy.length === 0) return heavy;
+  const before = new Set(readNotes(keptNotes(repository))?.kept.leftOut.filter(isFolderName));
+  const others = new Map([...sizes].filter(([path]) => !isLeftOut(path, before)));
+  return [...before, ...tooHeavy(others, limit)];
 }
 
 /** 0 when it is not a file or no longer exists. */
@@ -301,10 +369,17 @@ function statsOf(path: string, look = lstatSync): BigIntStats | undefined {
 }
 
 async function addAll(git: IndexedGit, leftOut: ReadonlySet<string>): Promise<GitResult> {
+  const files = [...leftOut].filter((place) => !isFolderName(place));
+  // Files that git knows are taken from the folders too.
+  const known = files.length < leftOut.size ? await addSome(git, "-u", files) : undefined;
+  return known && !known.ok ? known : addSome(git, "-A", [...leftOut]);
+}
+
+async function addSome(git: IndexedGit, which: "-u" | "-A", leftOut: readonly string[]): Promise<GitResult> {
   const add = (...options: string[]) => {
-    const args = ["add", "-A", ...options];
-    if (leftOut.size === 0) return git(args);
-    const input = [".", ...[...leftOut].map((path) => `:(top,exclude,literal)${path}`)].join("\0");
+    const args = ["add", which, ...options];
+    if (leftOut.length === 0) return git(args);
+    const input = [".", ...leftOut.map((path) => `:(top,exclude,literal)${path}`)].join("\0");
     return git([...args, "--pathspec-from-file=-", "--pathspec-file-nul"], { input });
   };
   const added = await add();
@@ -399,43 +474,46 @@ function stampOf(
 /** The folder of the person's settings for all repositories. */
 const ownSettings = () => join(process.env.XDG_CONFIG_HOME || join(homedir(), ".config"), "git");
 
-/** The folders above a path; "." stands for the repository's own. */
-function foldersAbove(path: string): string[] {
-  const folders = ["."];
-  for (let folder = dirname(path); folder !== "."; folder = dirname(folder)) folders.push(folder);
-  return folders;
-}
-
 /** Removes what killed hosts have left. */
-async function removeAbandoned(gitDir: string): Promise<void> {
-  for (const name of await readdir(gitDir).catch(() => [])) {
-    if (!/^vorq-checkpoint-.*\.(index(\.lock)?|plain)$/.test(name)) continue;
-    const stats = await stat(join(gitDir, name)).catch(() => undefined);
+async function removeAbandoned({ gitDir, commonGitDir }: RepositoryFolders): Promise<void> {
+  const own = await entriesOf(gitDir, /^vorq-checkpoint-.*\.(index(\.lock)?|plain)$/);
+  for (const place of [...own, ...(await entriesOf(join(commonGitDir, "objects"), NEW_OBJECTS))]) {
+    const stats = await stat(place).catch(() => undefined);
     const isOld = stats !== undefined && Date.now() - stats.ctimeMs > ABANDONED_INDEX_MS;
-    if (isOld) await rm(join(gitDir, name), { recursive: true, force: true }).catch(() => {});
+    if (isOld) await rm(place, { recursive: true, force: true }).catch(() => {});
   }
 }
 
-/**
- * Removes unfinished packs of a git that was stopped while storing a large file, but none that is still being
- * written.
- */
-async function removeAbandonedPacks(objects: string, since: number): Promise<void> {
-  const folder = join(objects, "pack");
-  const names = await readdir(folder).catch(() => []);
-  const packs = names.filter((name) => name.startsWith("tmp_pack_")).map((name) => join(folder, name));
-  const stateOf = (pack: string) => stat(pack).catch(() => undefined);
-  const before = await Promise.all(packs.map(stateOf));
+/** Where git collects new objects until all are written. */
+const NEW_OBJECTS = /^tmp_objdir-bulk-fsync-/;
+
+const entriesOf = async (folder: string, names: RegExp) =>
+  (await readdir(folder).catch(() => [])).flatMap((name) => (names.test(name) ? join(folder, name) : []));
+
+/** Removes what a git that was stopped has stored by then, but nothing that another one is still writing. */
+async function removeUnfinished(objects: string, since: number): Promise<void> {
+  const places = [
+    ...(await entriesOf(join(objects, "pack"), /^tmp_pack_/)),
+    ...(await entriesOf(objects, NEW_OBJECTS)),
+  ];
+  const before = await Promise.all(places.map(lastChange));
   await delay(ABANDONED_AFTER_MS, undefined, { ref: false });
-  for (const [index, pack] of packs.entries()) {
-    const [earlier, now] = [before[index], await stateOf(pack)];
-    const isOurs = earlier !== undefined && earlier.birthtimeMs >= since && earlier.mtimeMs === now?.mtimeMs;
-    if (isOurs) await rm(pack, { force: true }).catch(() => {});
+  for (const [index, place] of places.entries()) {
+    const { birthtimeMs = 0 } = (await stat(place).catch(() => undefined)) ?? {};
+    const isOurs = birthtimeMs >= since && before[index] === (await lastChange(place));
+    if (isOurs) await rm(place, { recursive: true, force: true }).catch(() => {});
   }
 }
 
-export function failed(step: string, { stderr, spawnError }: GitResult): null {
-  const why = stderr.trim() || spawnError.trim() || "(sem detalhe)";
+/** The last change of a file, or of a folder and what lies in it. */
+async function lastChange(place: string): Promise<number> {
+  const all = [place, ...(await entriesOf(place, /./))];
+  const times = await Promise.all(all.map((path) => stat(path).catch(() => undefined)));
+  return Math.max(...times.map((stats) => stats?.mtimeMs ?? 0));
+}
+
+export function failed(step: string, { stderr, spawnError, timedOut }: GitResult): null {
+  const why = stderr.trim() || spawnError.trim() || (timedOut ? "tempo esgotado" : "(sem detalhe)");
   log("checkpoint", `não foi possível gravar o checkpoint (${step}):`, why);
   return null;
 }

@@ -104,6 +104,7 @@ export async function prepareIndex(
   else await git(worktree, ["read-tree", "--empty"], { index });
 
   const chosen = new Set(selection.map(({ path }) => path));
+  const foldersOfChosen = new Set([...chosen].flatMap(foldersOf));
   const touched = new Set<string>();
   const fromDisk: string[] = [];
   for (const { path, source } of selection) {
@@ -111,7 +112,16 @@ export async function prepareIndex(
     if (!entry) continue;
     for (const one of touchedPaths(entry)) touched.add(one);
     if (source === "staged") continue;
-    await refuseFolder(safePath(worktree.root, path));
+    if (await isFolder(safePath(worktree.root, path))) {
+      // Git removes the file that a folder has replaced when it adds a file of that folder.
+      if (foldersOfChosen.has(path)) continue;
+      throw new Error(
+        t(
+          "Selecione os arquivos dentro da pasta individualmente.",
+          "Select files inside the folder individually.",
+        ),
+      );
+    }
     fromDisk.push(path);
     // If the source was selected too, it has its own version.
     if (entry.from && entry.worktreeStatus === "R" && !chosen.has(entry.from)) fromDisk.push(entry.from);
@@ -176,16 +186,10 @@ export async function writeAged(to: string | FileHandle, { bytes, writtenAt }: W
   await (typeof to === "string" ? utimes(to, seconds, seconds) : to.utimes(seconds, seconds));
 }
 
-async function refuseFolder(path: string): Promise<void> {
+async function isFolder(path: string): Promise<boolean> {
   const status = await lstat(path).catch((error: NodeJS.ErrnoException) => {
     if (error.code === "ENOENT" || error.code === "ENOTDIR") return undefined;
     throw error;
   });
-  if (!status?.isDirectory()) return;
-  throw new Error(
-    t(
-      "Selecione os arquivos dentro da pasta individualmente.",
-      "Select files inside the folder individually.",
-    ),
-  );
+  return status?.isDirectory() === true;
 }

@@ -296,14 +296,19 @@ test("a clone or a working copy inside the repository keeps nothing from being c
   expect(await commit(root, onDisk("a"))).toMatchObject({ committed: true });
 });
 
-test("a folder that became a file is listed, and committed as such", async () => {
-  const root = temporaryRepository({ "docs/a.md": "a", b: "1" });
+test.each([
+  ["a folder that became a file", { "docs/a.md": "a" }, { docs: "a file" }],
+  ["a file that became a folder", { docs: "a file" }, { "docs/a.md": "a", "docs/b.md": "b" }],
+])("%s is listed, and committed as such", async (_, before, after) => {
+  const root = temporaryRepository({ ...before, other: "1" });
   rmSync(join(root, "docs"), { recursive: true });
-  writeFiles(root, { docs: "a file" });
+  writeFiles(root, after);
   const { changes } = await readCommitScope(worktrees, root);
-  expect(changes.map(({ path }) => path)).toEqual(["docs/a.md", "docs"]);
-  expect(await commit(root, onDisk("docs/a.md"), onDisk("docs"))).toMatchObject({ committed: true });
-  expect(committedFiles(root)).toEqual({ docs: "a file", b: "1" });
+  const paths = changes.map(({ path }) => path);
+  expect(paths.sort()).toEqual(Object.keys({ ...before, ...after }).sort());
+  expect(await commit(root, ...paths.map(onDisk))).toMatchObject({ committed: true });
+  expect(committedFiles(root)).toEqual({ ...after, other: "1" });
+  expect(status(root)).toBe("");
 });
 
 test("a commit waits for its hooks; one that is stopped brings back what they have set aside", async () => {

@@ -36,6 +36,14 @@ export const claimAttachments = (previousKey: string, sessionId: string) =>
 export const shareAttachments = (sourceKey: string, sessionId: string) =>
   handOn(sourceKey, sessionId, (owner, source) => [source, owner]);
 
+/** Lets a session show the files that its request names, whichever draft or session they were stored for. */
+export function shareAttached(files: readonly { path: string }[], sessionId: string): void {
+  const folders = files.flatMap(({ path }) => /attachments[\\/]([\w.-]+)[\\/][^\\/]+$/.exec(path)?.[1] ?? []);
+  for (const folder of new Set(folders)) {
+    if (existsSync(join(attachmentRoot(), folder))) shareAttachments(folder, sessionId);
+  }
+}
+
 function handOn(
   from: string,
   to: string,

@@ -70,8 +70,10 @@ export function flatten(text: string): string {
   return text.replace(/\s+/g, " ").trim();
 }
 
-/** The text around a match at `at`, starting at the beginning of a word. */
-export function snippetAround(flat: string, at: number, length: number): Snippet {
+/** The text around a match, starting at the beginning of a word. The match's place is that in the folded text. */
+export function snippetAround(flat: string, foldedAt: number, foldedLength: number): Snippet {
+  const at = beforeFolding(flat, foldedAt);
+  const length = beforeFolding(flat, foldedAt + foldedLength) - at;
   let start = at;
   while (start > 0 && at - start < SNIPPET_BACKOFF && !/\s/.test(flat.charAt(start - 1))) start--;
   const end = Math.min(at + length + SNIPPET_AFTER, flat.length);
@@ -79,6 +81,19 @@ export function snippetAround(flat: string, at: number, length: number): Snippet
   const indent = cut.length - cut.trimStart().length;
   const [before, after] = [start > 0 ? "…" : "", end < flat.length ? "…" : ""];
   return { snippet: before + cut.trim() + after, offset: before.length + at - start - indent, length };
+}
+
+/** The place in a text of a place in its folded form, in which accents written as characters of their own are gone. */
+function beforeFolding(text: string, foldedAt: number): number {
+  if (!/[^\u0000-\u007f]/.test(text.toLowerCase())) return foldedAt;
+  let at = 0;
+  let folded = 0;
+  for (const character of text) {
+    folded += /[^\u0000-\u007f]|[\^`]/.test(character) ? searchKey(character).length : 1;
+    if (folded > foldedAt) break;
+    at += character.length;
+  }
+  return at;
 }
 
 // Only these characters can change, so the rest of the text is skipped quickly.

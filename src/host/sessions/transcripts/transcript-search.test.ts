@@ -142,6 +142,15 @@ describe("results", () => {
     expect(await searchSessions([many, titled], "needle", { limit: 0 })).toHaveLength(1);
   });
 
+  test.each([
+    "A função `total` e a `formatar` mudaram: agora a soma conta",
+    "Ac\u0327a\u0303o 한국어 e\u0301 😀: agora a s\u006f\u0301ma conta",
+  ])("the letters that were found are marked: %s", async (text) => {
+    const [hit] = await searchTranscripts([conversation([says("assistant", text)])], "soma");
+    const { snippet = "", offset = 0, length = 0 } = hit ?? {};
+    expect(snippet.slice(offset, offset + length).normalize("NFC")).toMatch(/^s[oó]ma$/);
+  });
+
   test("a snippet begins with the word of the match", () => {
     expect(snippetAround("Please look at the foldername now", 25, 4)).toEqual({
       snippet: "…foldername now",

@@ -12,7 +12,7 @@ import { createSubagentManager } from "./subagent-manager.ts";
 let subagents: ScriptedSubagents;
 beforeEach(() => {
   setLanguage("en");
-  subagents = new ScriptedSubagents();
+  subagents = new ScriptedSubagents({ workspaceFingerprint: async () => "same" });
 });
 afterEach(() => {
   subagents.close();
@@ -60,6 +60,34 @@ test.each<[string, object, object, string]>([
   const turn = await subagents.turn(parent);
   await expect(subagents.manager.run("parent", { ...reader(), ...request }, turn)).rejects.toThrow(message);
   expect(subagents.manager.list("parent")).toEqual([]);
+});
+
+test.each([
+  ["alone", (json: string) => json],
+  [
+    "in a fence, after a sentence",
+    (json: string) => `I read \`{ "a" }\`. The review:\n\n\`\`\`json\n${json}\n\`\`\``,
+  ],
+  ["before a sentence", (json: string) => `${json}\nThat is all.`],
+  ["nowhere", () => "I found nothing."],
+])("a workflow's step takes the result that stands in the answer %s", async (where, answer) => {
+  const review = { kind: "review", findings: [{ file: "a", line: 1, message: "{x}", severity: "info" }] };
+  const turn = await subagents.turn();
+  const workflows = subagents.manager.workflows();
+  const steps = ["review", "fix", "verify"].map((kind) => ({
+    ...{ id: kind, kind, agent: "reader", assignment: "Look." },
+  }));
+  workflows.save("parent", {
+    ...{ schemaVersion: 1, name: "mend", description: "", maxParallel: 1, parameters: {}, steps },
+  });
+  workflows.start("parent", { name: "mend", parameters: {} }, turn).catch(() => {});
+  (await subagents.child()).answer(answer(JSON.stringify(review, null, 2)));
+  const [step] = subagents.manager.list("parent").filter(({ workflow }) => workflow?.stepId === "review");
+  expect(step).toMatchObject(
+    where === "nowhere"
+      ? { status: "failed", error: expect.stringContaining("without the JSON result") }
+      : { status: "completed", structuredResult: review },
+  );
 });
 
 test("in plan mode subagents only look", async () => {

@@ -42,3 +42,11 @@ test("a page makes room for what opens over it, and comes back", async () => {
   await page.locator(".holder").getByText("Você está no controle").waitFor();
   await page.context().close();
 });
+
+test("when no page can be opened any more, those of other sessions can be closed", async () => {
+  const page = await openPage(browser, folder, "browser/full");
+  await page.getByRole("button", { name: /^Tabela 12 \S/ }).waitFor();
+  await page.getByRole("button", { name: "Fechar Tabela 3" }).click();
+  await page.getByText("Nenhuma página aberta").waitFor();
+  await page.context().close();
+});

@@ -5,6 +5,7 @@ import {
   type BrowserState,
   type DefaultBrowser,
   EMPTY_BROWSER_STATE,
+  MAX_BROWSER_TABS,
   UNKNOWN_DEFAULT_BROWSER,
 } from "../../../shared/browser/browser-state.ts";
 import type { BrowserApi } from "../../../shared/protocol/page-bridge-api.ts";
@@ -16,6 +17,7 @@ import { IconButton } from "../../ui/icon-button.tsx";
 import { useRoving } from "../../ui/keyboard/roving.ts";
 import { Mark } from "../../ui/mark.tsx";
 import { fullAddress, shownAddress } from "./addresses.ts";
+import { AllPages } from "./all-pages.tsx";
 import { browsingSession } from "./browsing-session.ts";
 import { Options } from "./options.tsx";
 import { PagePlace } from "./page-place.tsx";
@@ -90,6 +92,8 @@ export default function Browser({ session }: { session: Session }) {
           <Problem page={page} retry={() => browser.reload()} />
         ) : page.loading ? (
           <p class="reading dim">{texts.opening()}</p>
+        ) : !page.ready && automation.tabs.length >= MAX_BROWSER_TABS ? (
+          <AllPages tabs={automation.tabs} control={control} />
         ) : (
           !page.ready && (
             <div class="empty">

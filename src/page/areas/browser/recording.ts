@@ -2,6 +2,7 @@ import {
   type BrowserAutomationState,
   type BrowserState,
   EMPTY_BROWSER_STATE,
+  MAX_BROWSER_TABS,
 } from "../../../shared/browser/browser-state.ts";
 import type { BrowserApi } from "../../../shared/protocol/page-bridge-api.ts";
 import { type Recording, record } from "../../host/recording.ts";
@@ -89,6 +90,18 @@ export const refused = shows(
 );
 
 export const empty = shows(EMPTY_BROWSER_STATE, nobody);
+
+const others = Array.from({ length: MAX_BROWSER_TABS }, (_, index) => ({
+  ...{ ...tab, id: `o${index}`, sessionId: "s2" },
+  ...{ url: `https://entregas.example/tabela/${index}`, title: `Tabela ${index + 1}` },
+}));
+
+/** Agents of other sessions have opened as many pages as there can be. */
+export const full = shows(
+  EMPTY_BROWSER_STATE,
+  { ...nobody, tabs: others },
+  { automationControl: async ({ tabId }) => ({ ...nobody, tabs: others.filter(({ id }) => id !== tabId) }) },
+);
 
 /** On macOS, sign-ins can be imported. */
 export const mac: Recording = { ...shows(cart, nobody), bootstrap: { platform: "darwin" } };

@@ -119,6 +119,11 @@ export const texts = {
   title: () => shellCopy.menuToggleBrowser(),
   needsSession: () => text("Abra uma sessão para usar o navegador.", "Open a session to use the browser."),
   tabs: () => text("Páginas abertas", "Open pages"),
+  full: () =>
+    text(
+      "Não é possível abrir mais nenhuma. Feche uma de que ninguém precisa mais.",
+      "No more can be opened. Close one that nobody needs any more.",
+    ),
   untitled: () => text("Nova página", "New page"),
   closeTab: () => text("Fechar a página", "Close the page"),
   close: (name: string) => text(`Fechar ${name}`, `Close ${name}`),

@@ -101,15 +101,16 @@ test.each(["main", "develop"])("a branch into which %s was merged is compared wi
 
 /** A repository with three changes, as a host describes it. */
 function repository() {
-  const state = { head: "1", subject: "first", paths: ["a", "b", "c"] };
+  const state = { head: "1", subject: "first", paths: ["a", "b", "c"], bySession: [] as string[] };
   const listeners: ((event: ShellEvent) => void)[] = [];
   const change = { staged: false, unstaged: true, untracked: false };
   const answers: Record<string, () => unknown> = {
     "app/git/inspect": () => ({
-      ...{ repoRoot: "/r", folder: "", branch: "main", head: state.head },
+      ...{ repoRoot: "/r", folder: "", branch: "main", head: state.head, snapshot: state.paths.join() },
       changes: state.paths.map((path) => ({ path, ...change })),
     }),
     "git/changes": () => ({ changes: [] }),
+    "checkpoint/changed": () => ({ files: state.bySession }),
     "git/branches": () => ({ branches: ["main"] }),
     "git/commits": () => ({ commits: [{ sha: state.head, subject: state.subject }] }),
   };
@@ -135,13 +136,33 @@ test("a commit that was begun outlives the window: its message, and what was lef
   const second = await open();
   expect([second.changes.message.value, second.picked]).toEqual([first.changes.message.value, ["a"]]);
 
-  // The commit was made while the window was closed. A commit with another subject doesn't clear the message.
-  Object.assign(state, { head: "2", subject: "another", paths: ["a", "b"] });
+  // Somebody else's commit doesn't clear the message, even with the same subject.
+  Object.assign(state, { head: "2", subject: "Mend the queue", paths: ["a", "b"] });
   expect((await open()).changes.message.value).toBe(first.changes.message.value);
-  Object.assign(state, { head: "3", subject: "Mend the queue", paths: ["b"] });
+  // The window was closed during the commit.
+  first.changes.sent.value = first.changes.message.value;
+  Object.assign(state, { head: "3", subject: "another" });
+  expect((await open()).changes.message.value).toBe(first.changes.message.value);
+  Object.assign(state, { head: "4", subject: "Mend the queue", paths: ["b"] });
   expect((await open()).changes.message.value).toBe("");
   state.paths = ["b", "c"];
   expect((await open()).picked).toEqual(["c"]);
+});
+
+test("what the session's subagents and commands changed is ticked, and after the commit nothing of others", async () => {
+  const { state, host } = repository();
+  state.bySession = ["a"];
+  const changes = createChanges(host, newSession("d", "s", "/r"), createLayout(undefined, undefined));
+  const picked = async () => {
+    await changes.read();
+    return changes.selection.value.map(({ path }) => path);
+  };
+  expect(await picked()).toEqual(["a"]);
+  Object.assign(state, { head: "2", paths: ["b", "c"] });
+  expect(await picked()).toEqual([]);
+  // The session was only opened to commit what is there.
+  Object.assign(state, { paths: ["b"], bySession: [] });
+  expect(await picked()).toEqual(["b"]);
 });
 
 test("a commit whose answer was lost with the connection is not a failure once it is seen", async () => {
@@ -149,6 +170,7 @@ test("a commit whose answer was lost with the connection is not a failure once i
   const changes = createChanges(host, newSession("d", "s", "/r"), createLayout(undefined, undefined));
   await changes.read();
   changes.message.value = "Mend the queue";
+  changes.sent.value = changes.message.value;
   await changes.ask("commit", () => Promise.reject(new Error("Remote connection closed.")));
   await changes.read();
   expect(changes.asked.value?.problem).toBe("Remote connection closed.");

@@ -2,6 +2,7 @@ import { useEffect, useRef, useState } from "preact/hooks";
 import type { Session } from "../../store/session/session.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure } from "../../ui/action.tsx";
+import { replaceText } from "../../ui/writing/insert-text.ts";
 import type { Changes } from "./state.ts";
 import { texts } from "./texts.ts";
 
@@ -29,12 +30,22 @@ export function CommitForm({ session, changes }: { session: Session; changes: Ch
 
   const write = () =>
     void ask("write", async () => {
-      message.value = (await host.request("app/git/generateMessage", selected)).message;
+      const { message: written } = await host.request("app/git/generateMessage", selected);
+      const element = field.current;
+      // When the panel was closed meanwhile, there is no field whose change could be undone.
+      const kept = element ? [] : [message.value];
+      if (element) {
+        element.readOnly = false;
+        replaceText(element, written);
+      }
+      message.value = [...new Set([written, ...kept])].filter(Boolean).join("\n\n");
       return "";
     });
   const commit = (isByKeyboard: boolean) =>
     void ask("commit", async () => {
+      changes.sent.value = message.value;
       const result = await host.request("app/git/commit", { ...selected, message: message.value });
+      changes.sent.value = "";
       if (result.committed) message.value = "";
       await changes.read();
       // The commit button is disabled until there is a new message, so the keyboard moves to the message field.

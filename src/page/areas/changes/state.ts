@@ -23,6 +23,8 @@ export interface Changes {
   readonly tip: ReadonlySignal<string>;
   readonly selection: ReadonlySignal<readonly CommitSelectionItem[]>;
   readonly message: Signal<string>;
+  /** The message of the commit that was asked for last, until its outcome is known. */
+  readonly sent: Signal<string>;
   readonly asked: ReadonlySignal<Asked | null>;
   /** Runs a step; `work` returns the message about its result. */
   ask(step: Step, work: () => Promise<string>): Promise<void>;
@@ -71,8 +73,7 @@ export function changesOf(host: Host, session: Session, drafts: KeptDrafts): Cha
   return changes;
 }
 
-interface BegunCommit {
-  message: Signal<string>;
+interface BegunCommit extends Pick<Changes, "message" | "sent"> {
   /** The files that the person has included or excluded. */
   decided: Signal<ReadonlyMap<string, boolean>>;
   /** The last commit at the time of the last read. */
@@ -85,6 +86,7 @@ function begunCommit({ id }: Session, drafts: KeptDrafts): BegunCommit {
   const { text, form } = drafts.draftOf(keyOf(id.peek()));
   const message = signal(text);
   const head = signal(str(form?.head));
+  const sent = signal(str(form?.sent));
   const decided = signal<ReadonlyMap<string, boolean>>(
     new Map((asArray(form?.decided) ?? []).map(readDecided)),
   );
@@ -92,10 +94,10 @@ function begunCommit({ id }: Session, drafts: KeptDrafts): BegunCommit {
     const isBegun = message.value !== "" || decided.value.size > 0;
     return {
       ...{ ...NOTHING_WRITTEN, text: message.value },
-      ...(isBegun && { form: { head: head.value, decided: [...decided.value] } }),
+      ...(isBegun && { form: { head: head.value, sent: sent.value, decided: [...decided.value] } }),
     };
   });
-  return { message, decided, head };
+  return { message, sent, decided, head };
 }
 
 function readDecided(value: unknown): [path: string, isPicked: boolean] {
@@ -111,7 +113,7 @@ const subjectOf = (message: string) =>
     ?.replaceAll(/\s*\n\s*/g, " ");
 
 export function createChanges(host: Host, session: Session, drafts: KeptDrafts): Changes {
-  const { message, decided, head } = begunCommit(session, drafts);
+  const { message, sent, decided, head } = begunCommit(session, drafts);
   const scope = signal<CommitScope | null>(null);
   const problem = signal("");
   const lines = signal<ReadonlyMap<string, LineCounts>>(new Map());
@@ -126,12 +128,27 @@ export function createChanges(host: Host, session: Session, drafts: KeptDrafts):
     if (!staged) return "workingTree";
     return unstaged || untracked ? (versions.value.get(path) ?? "workingTree") : "staged";
   };
+  const changed = signal<readonly string[]>([]);
+  let changedAsOf = "";
+  /** Only the host knows what the session's subagents and commands have changed. */
+  const readChanged = async ({ snapshot }: CommitScope) => {
+    const sessionId = session.id.peek();
+    const asOf = [sessionId, session.status.peek(), session.turns.peek().length, snapshot].join(" ");
+    if (!sessionId || asOf === changedAsOf) return changed.peek();
+    try {
+      const { files } = await host.request("checkpoint/changed", { sessionId });
+      changedAsOf = asOf;
+      return files;
+    } catch {
+      // An earlier version on a remote host can't tell: then the edits in the conversation count.
+      return changed.peek();
+    }
+  };
   const suggested = computed(() => {
     const paths = scope.value?.changes.map(({ path }) => path) ?? [];
-    const edited = editedFiles(session, scope.value);
-    const own = paths.filter((path) => edited.has(path));
-    // Without edits by this session, suggest all files.
-    return new Set(own.length > 0 ? own : paths);
+    const own = new Set([...editedFiles(session, scope.value).keys(), ...changed.value]);
+    // A session that has changed nothing was opened to commit what is there.
+    return new Set(own.size > 0 ? paths.filter((path) => own.has(path)) : paths);
   });
 
   const defaultBranch = computed(() => {
@@ -145,7 +162,7 @@ export function createChanges(host: Host, session: Session, drafts: KeptDrafts):
    */
   const forgetCommitted = async (cwd: string, now: CommitScope) => {
     const isAnother = head.peek() !== "" && now.head !== null && now.head !== head.peek();
-    if (isAnother && message.peek() !== "") {
+    if (isAnother && message.peek() !== "" && message.peek() === sent.peek()) {
       const [last] = (await host.request("git/commits", { cwd, range: "HEAD", limit: 1 })).commits;
       if (last && last.subject === subjectOf(message.peek())) {
         message.value = "";
@@ -165,7 +182,9 @@ export function createChanges(host: Host, session: Session, drafts: KeptDrafts):
         host.request("app/git/inspect", { dir }),
         host.request("git/changes", { cwd: dir, range: "HEAD" }),
       ]);
+      const own = await readChanged(now);
       batch(() => {
+        changed.value = own;
         // An unchanged state must not render anything again.
         if (JSON.stringify(now) !== JSON.stringify(scope.peek())) scope.value = now;
         problem.value = "";
@@ -210,6 +229,7 @@ export function createChanges(host: Host, session: Session, drafts: KeptDrafts):
     standing,
     tip: computed(() => [scope.value?.branch, scope.value?.head, scope.value?.isPublished].join(" ")),
     message,
+    sent,
     asked,
     async ask(step, work) {
       asked.value = { step, isBusy: true };

@@ -45,6 +45,7 @@ export function ChatConsole({ chat }: { chat: Chat }) {
           {consoleToolsOf(workbench).map(({ id, tool: Tool }) => (
             <Tool
               key={id}
+              writer={chat}
               append={(words) => {
                 chat.text.value = `${chat.text.peek()} ${words}`.trim();
               }}

@@ -19,7 +19,7 @@ export function CloudPlace({ session }: { session: Session }) {
   useEffect(() => void run(account.read), [account]);
   return (
     <div class="cloud-place">
-      {environments.length > 0 && (
+      {(environments.length > 0 || choice.environment.value) && (
         <Field label={texts.environment()}>
           {() => (
             <ChoiceMenu
@@ -30,6 +30,8 @@ export function CloudPlace({ session }: { session: Session }) {
                 ...environments.map(({ environmentId, name }) => ({ value: environmentId, label: name })),
               ]}
               chosen={choice.environment.value?.environmentId ?? 0}
+              // The environment may be gone since the text was written.
+              label={choice.environment.value?.name}
               choose={(chosen) =>
                 choice.choose(environments.find(({ environmentId }) => environmentId === chosen) ?? null)
               }

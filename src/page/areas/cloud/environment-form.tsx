@@ -11,6 +11,7 @@ import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { Field, ValueInput } from "../../ui/forms/field.tsx";
 import { useKeptForm } from "../../ui/forms/kept-form.ts";
+import { expectOwnNames } from "../../ui/forms/own-names.ts";
 import { PageTop } from "../../ui/forms/page-top.tsx";
 import { UnsavedNote } from "../../ui/forms/unsaved-note.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
@@ -53,6 +54,7 @@ export function EnvironmentForm({ environment, close }: FormProps) {
   useEffect(() => first.current?.focus(), []);
   const save = async () => {
     const { name, script, repositories, variables, networkAccess } = draft;
+    expectOwnNames(variables);
     const named = variables.filter((variable) => variable.name.trim() !== "");
     const environmentVariables = Object.fromEntries(named.map(({ name, value }) => [name.trim(), value]));
     granted(

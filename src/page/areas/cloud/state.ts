@@ -1,4 +1,4 @@
-import { batch, type Signal, signal } from "@preact/signals";
+import { batch, effect, type Signal, signal } from "@preact/signals";
 import {
   CLOUD_ENVIRONMENT_REPOSITORY_LIMIT,
   type CloudEnvironment,
@@ -9,8 +9,9 @@ import type {
   SandboxGitHubConnection,
   SandboxGitHubRepository,
 } from "../../../shared/cloud/cloud-repositories.ts";
+import { asArray, asNumber, asRecord, asString, str } from "../../../shared/text/json-values.ts";
 import type { Host } from "../../host/bridge.ts";
-import type { Session } from "../../store/session/session.ts";
+import { keepChoice, type Session } from "../../store/session/session.ts";
 import { texts } from "./texts.ts";
 
 const CONNECTION_POLL_MS = 3000;
@@ -98,7 +99,7 @@ function createAccount(host: Host): CloudAccount {
 
 /** The choices for a new session in the cloud. */
 interface CloudChoice {
-  readonly environment: Signal<CloudEnvironment | null>;
+  readonly environment: Signal<Pick<CloudEnvironment, "environmentId" | "name"> | null>;
   readonly repositories: Signal<readonly CloudEnvironmentRepository[]>;
   /** The environment's script has not run yet. */
   readonly needsSetup: Signal<boolean>;
@@ -110,9 +111,20 @@ const choices = new WeakMap<Session, CloudChoice>();
 export function cloudChoice(session: Session): CloudChoice {
   let choice = choices.get(session);
   if (!choice) {
-    const environment = signal<CloudEnvironment | null>(null);
-    const repositories = signal<readonly CloudEnvironmentRepository[]>([]);
-    const needsSetup = signal(false);
+    const kept = readKept(session.choices.peek().cloud);
+    const environment = signal(kept.environment);
+    const repositories = signal<readonly CloudEnvironmentRepository[]>(kept.repositories);
+    const needsSetup = signal(kept.needsSetup);
+    effect(() => {
+      const isChosen = environment.value !== null || repositories.value.length > 0;
+      const { environmentId, name } = environment.value ?? {};
+      const chosen = {
+        environment: environment.value && { environmentId, name },
+        repositories: repositories.value,
+        needsSetup: needsSetup.value,
+      };
+      keepChoice(session, "cloud", isChosen ? chosen : undefined);
+    });
     choice = {
       environment,
       repositories,
@@ -127,4 +139,19 @@ export function cloudChoice(session: Session): CloudChoice {
     choices.set(session, choice);
   }
   return choice;
+}
+
+function readKept(value: unknown) {
+  const kept = asRecord(value);
+  const known = asRecord(kept?.environment);
+  const environmentId = asNumber(known?.environmentId);
+  return {
+    environment: environmentId === null ? null : { environmentId, name: str(known?.name) },
+    repositories: (asArray(kept?.repositories) ?? []).flatMap((entry): CloudEnvironmentRepository[] => {
+      const repository = asRecord(entry);
+      const repositoryId = asNumber(repository?.repositoryId);
+      return repositoryId === null ? [] : [{ repositoryId, ref: asString(repository?.ref) }];
+    }),
+    needsSetup: kept?.needsSetup === true,
+  };
 }

@@ -355,6 +355,18 @@ test("a push never comes under the pointer that has just committed", async () =>
   await page.context().close();
 });
 
+test("a message that is written for the person takes no word of theirs away for good", async () => {
+  const page = await openPage(browser, folder, "changes/uncommitted");
+  const message = page.getByRole("textbox", { name: "Mensagem do commit" });
+  await message.fill("");
+  await message.pressSequentially("my own words");
+  await page.getByRole("button", { name: "Escrever a mensagem" }).click();
+  await expect.poll(() => message.inputValue()).toBe("refactor(state): store records as JSON");
+  await message.press("Control+z");
+  expect(await message.inputValue()).toBe("my own words");
+  await page.context().close();
+});
+
 test("the sidebar comes back whatever took its place, and its button covers no title", async () => {
   const page = await openPage(browser, folder, "changes/uncommitted");
   const title = page.getByRole("heading", { name: "Migrar o armazenamento para JSON" });

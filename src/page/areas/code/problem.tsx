@@ -1,16 +1,27 @@
 import type { Session } from "../../store/session/session.ts";
+import { useWorkbench } from "../../store/workbench.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Mark } from "../../ui/mark.tsx";
+import { modelOf } from "./console/choices.tsx";
 import { texts } from "./texts.ts";
 
 /** Why the last action failed, as the host says. */
 export function Problem({ session }: { session: Session }) {
+  const workbench = useWorkbench();
   const problem = session.problem.value;
   if (problem === null) return null;
   return (
     <div class="problem" role="alert">
       <Mark state="failed" />
-      <p>{problem}</p>
+      <p>
+        {problem}
+        {workbench.models.isGone(modelOf(session, workbench)) && (
+          <>
+            <br />
+            {texts.chooseModel()}
+          </>
+        )}
+      </p>
       <IconButton
         icon="cross"
         name={texts.close()}

@@ -1,3 +1,4 @@
+import { useEffect } from "preact/hooks";
 import type { SessionMeta } from "../../../shared/protocol/agent-events.ts";
 import type { MenuEntry } from "../../../shared/protocol/requests.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
@@ -83,12 +84,21 @@ export function DeleteDialog({ meta, close }: { meta: SessionMeta; close: () => 
   const workbench = useWorkbench();
   const [own] = placeAreas(workbench).flatMap(({ deletion }) => deletion?.(workbench, meta) ?? []);
   const state = workbench.sessions.activities.value[meta.id]?.state;
+  const { projects } = workbench;
+  const { cwd, title } = meta;
+  const isInCopy = projects.projectOf(cwd) !== cwd;
+  useEffect(() => {
+    if (isInCopy) void projects.look(cwd);
+  }, [projects, cwd, isInCopy]);
+  const repo = projects.repositories.value.get(cwd);
+  const branch = repo && !repo.isDetached ? repo.currentBranch : "";
+  const detail = isInCopy ? texts.deleteDetailOfCopy(title, cwd, branch) : texts.deleteDetail(title);
   const remove = () =>
     attempt(workbench, () => workbench.host.request("sessions/delete", { sessionId: meta.id }));
   return (
     <Question title={texts.deleteTitle()} close={close} yes={texts.deleteNow()} act={remove}>
       {(state === "running" || state === "waiting") && <p>{texts.deleteStops()}</p>}
-      <p>{own ?? texts.deleteDetail(meta.title)}</p>
+      <p>{own ?? detail}</p>
     </Question>
   );
 }

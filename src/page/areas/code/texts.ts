@@ -8,6 +8,7 @@ export const texts = {
   close: () => text("Fechar", "Close"),
   more: () => text("Mais", "More"),
   closePane: () => text("Fechar o painel", "Close the pane"),
+  chooseModel: () => text("Escolha outro modelo abaixo.", "Choose another model below."),
   copyPath: (folder: string) => text(`Copiar o caminho: ${folder}`, `Copy the path: ${folder}`),
   pathCopied: () => text("Caminho copiado", "Path copied"),
 
@@ -41,6 +42,11 @@ export const texts = {
     text(
       `A conversa “${title}” é apagada. Os arquivos da pasta ficam como estão.`,
       `The conversation “${title}” is deleted. The files in its folder stay as they are.`,
+    ),
+  deleteDetailOfCopy: (title: string, folder: string, branch: string) =>
+    text(
+      `A conversa “${title}” é apagada. O trabalho dela continua em ${folder}${branch && `, na branch ${branch}`}.`,
+      `The conversation “${title}” is deleted. Its work stays in ${folder}${branch && `, on branch ${branch}`}.`,
     ),
   deleteStops: () =>
     text(

@@ -7,6 +7,7 @@ import type { Session } from "../../store/session/session.ts";
 import type { ToolItem } from "../../store/session/turn.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { appDialogue } from "./app-dialogue.ts";
+import { guardKeyboard } from "./keyboard-guard.ts";
 import { texts } from "./texts.ts";
 import "./connector-apps.css";
 
@@ -102,13 +103,19 @@ function AppFrame({ sessionId, app, view, fail }: FrameProps) {
     window.addEventListener("message", onMessage);
     return () => window.removeEventListener("message", onMessage);
   }, [view]);
+  useEffect(
+    () => (frame.current ? guardKeyboard(frame.current, () => fail(texts.tookKeyboard())) : undefined),
+    [],
+  );
   return (
-    <iframe
-      ref={frame}
-      class="app-frame"
-      title={texts.view(app.toolName)}
-      src={view.sandboxUrl}
-      style={{ height: `${height}px` }}
-    />
+    <div>
+      <iframe
+        ref={frame}
+        class="app-frame"
+        title={texts.view(app.toolName)}
+        src={view.sandboxUrl}
+        style={{ height: `${height}px` }}
+      />
+    </div>
   );
 }

@@ -12,6 +12,11 @@ export const texts = {
       "Esta interface foi fechada porque sobrecarregava a janela. O resultado em texto:",
       "This interface was closed because it overloaded the window. The result as text:",
     ),
+  tookKeyboard: () =>
+    text(
+      "Esta interface foi fechada porque tomava o teclado de quem escrevia fora dela. O resultado em texto:",
+      "This interface was closed because it took the keyboard from somebody writing elsewhere. The result as text:",
+    ),
   notIsolated: () =>
     text(
       "Não é possível mostrar a interface deste conector com segurança aqui. O resultado em texto:",

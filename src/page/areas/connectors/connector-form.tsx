@@ -9,6 +9,7 @@ import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { Field, Pick, TextField, ValueInput } from "../../ui/forms/field.tsx";
 import { useKeptForm } from "../../ui/forms/kept-form.ts";
+import { expectOwnNames } from "../../ui/forms/own-names.ts";
 import { PageTop } from "../../ui/forms/page-top.tsx";
 import { UnsavedNote } from "../../ui/forms/unsaved-note.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
@@ -92,9 +93,9 @@ function LoadedForm({ stored, ...props }: FormProps & { stored: Draft }) {
     (name) => !offered.some((variable) => variable.name === name),
   );
   const save = async () => {
-    const sent = sentOf(draft);
-    const isTaken = !server && list.settings.value?.servers.some(({ name }) => name === sent.name);
     const isSaved = await run(async () => {
+      const sent = sentOf(draft);
+      const isTaken = !server && list.settings.value?.servers.some(({ name }) => name === sent.name);
       if (isTaken) throw new Error(texts.isTaken());
       await list.save(sent);
     });
@@ -323,6 +324,7 @@ function draftOf(stored?: EditableMcpServer): Draft {
   };
 }
 
+/** Fails when a header or variable would be lost. */
 function sentOf(draft: Draft): McpServerDraft {
   const { transport, url, command, args, storedArgs, cwd, values, catalogId } = draft;
   const name = draft.name.trim();
@@ -330,6 +332,7 @@ function sentOf(draft: Draft): McpServerDraft {
   const milliseconds = Math.round(Number(draft.timeout.replace(",", ".")) * 1000) || 0;
   const timeout = draft.timeout.trim() === "" ? null : milliseconds;
   const kind = transport === "stdio" ? "env" : "headers";
+  expectOwnNames(draft[kind]);
   const { record, variables } = recordOf(kind, name, draft[kind]);
   const place =
     transport === "stdio"

@@ -2,71 +2,93 @@ import { useEffect, useLayoutEffect, useRef, useState } from "preact/hooks";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { readBase64 } from "../../store/conversation/attachments.ts";
 import { useWorkbench } from "../../store/workbench.ts";
+import { dictationOf, type Dictation as State } from "../../store/writing/dictation.ts";
 import { secondClock } from "../../ui/clock.ts";
 import { Icon } from "../../ui/icons.tsx";
 import { Mark } from "../../ui/mark.tsx";
 import { insertText } from "../../ui/writing/insert-text.ts";
 import { elapsedText } from "../../words/times.ts";
-import { type Recording, record } from "./recorder.ts";
+import { record } from "./recorder.ts";
 import { texts } from "./texts.ts";
 import "./dictation.css";
 
 const SHOWN_LEVELS = 40;
 
-type State =
-  | { kind: "listening"; since: number; recording: Recording }
-  | { kind: "writing" }
-  /** `sound` is set when the recording can be sent again, so that nothing said is lost. */
-  | { kind: "failed"; problem: string; sound?: Blob };
+interface DictationProps {
+  /** The session or chat for which the person dictates. */
+  writer: object;
+  /** Adds the text when the console is no longer visible. */
+  append: (words: string) => void;
+}
 
-/** Dictates into the console in which it is placed; `append` adds the text when the console is no longer visible. */
-export function Dictation({ append }: { append: (words: string) => void }) {
+/** Dictates into the console in which it is placed. */
+export function Dictation({ writer, append }: DictationProps) {
   const { host, settings } = useWorkbench();
   const button = useRef<HTMLButtonElement>(null);
-  const [state, setState] = useState<State | null>(null);
+  const dictation = dictationOf(writer);
+  const state = dictation.value;
   const [levels, setLevels] = useState<readonly number[]>([]);
 
   const fieldOf = () => button.current?.closest(".console")?.querySelector("textarea");
   const close = () => {
-    setState(null);
+    dictation.value = null;
     fieldOf()?.focus();
   };
   const begin = async () => {
+    if (dictation.peek()) return;
+    const opening: State = { kind: "opening" };
+    dictation.value = opening;
     setLevels([]);
     try {
       const hear = (level: number) => setLevels((before) => [...before.slice(1 - SHOWN_LEVELS), level]);
       const recording = await record(settings.current.peek().microphoneId, hear);
-      setState({ kind: "listening", since: Date.now(), recording });
+      // The person may have left before the microphone was open.
+      if (dictation.peek() !== opening) return recording.cancel();
+      dictation.value = { kind: "listening", since: Date.now(), recording };
     } catch (error) {
-      setState({ kind: "failed", problem: microphoneProblem(error) });
+      if (dictation.peek() === opening) {
+        dictation.value = { kind: "failed", problem: microphoneProblem(error) };
+      }
     }
   };
   const transcribe = async (sound: Blob) => {
-    setState({ kind: "writing" });
+    dictation.value = { kind: "writing" };
     try {
       const audioBase64 = await readBase64(sound);
       const { text } = await host.request("speech/transcribe", { audioBase64, mime: sound.type });
       const words = text.trim();
-      if (words === "") return setState({ kind: "failed", problem: texts.nothingSaid() });
+      if (words === "") {
+        dictation.value = { kind: "failed", problem: texts.nothingSaid() };
+        return;
+      }
       const field = fieldOf();
       if (field) writeInto(field, words);
       else append(words);
       close();
     } catch (error) {
-      setState({ kind: "failed", problem: errorMessage(error), sound });
+      dictation.value = { kind: "failed", problem: errorMessage(error), sound };
     }
   };
   const finish = async () => {
-    if (state?.kind === "listening") await transcribe(await state.recording.finish());
+    const current = dictation.peek();
+    if (current?.kind !== "listening") return;
+    dictation.value = { kind: "writing" };
+    await transcribe(await current.recording.finish());
   };
   const cancel = () => {
     if (state?.kind === "listening") state.recording.cancel();
     close();
   };
-  // A person who leaves during a dictation finds the text on returning.
-  const leave = useRef(finish);
-  leave.current = finish;
-  useEffect(() => () => void leave.current(), []);
+  // A person who leaves during a dictation finds the text on returning, or the sound if it was not written down.
+  useEffect(
+    () => () => {
+      const current = dictation.peek();
+      if (current?.kind === "listening") void finish();
+      const isOver = current?.kind === "opening" || (current?.kind === "failed" && !current.sound);
+      if (isOver) dictation.value = null;
+    },
+    [],
+  );
 
   const sound = state?.kind === "failed" ? state.sound : undefined;
   return (
@@ -82,7 +104,7 @@ export function Dictation({ append }: { append: (words: string) => void }) {
       >
         <Icon name="microphone" />
       </button>
-      {state && (
+      {state && state.kind !== "opening" && (
         <section
           class="dictation"
           aria-label={texts.dictate()}
@@ -121,10 +143,12 @@ export function Dictation({ append }: { append: (words: string) => void }) {
   );
 }
 
-/** Takes the focus at once, so that Enter is enough. */
+/** Takes the focus at once, so that Enter is enough, but not from a person who is writing. */
 function FirstButton({ name, act }: { name: string; act: () => unknown }) {
   const button = useRef<HTMLButtonElement>(null);
-  useLayoutEffect(() => button.current?.focus(), []);
+  useLayoutEffect(() => {
+    if (!document.activeElement?.matches("textarea")) button.current?.focus();
+  }, []);
   return (
     <button
       type="button"

@@ -1,12 +1,7 @@
+import type { Recording } from "../../store/writing/dictation.ts";
+
 const LEVELS_PER_SECOND = 12;
 const BITS_PER_SECOND = 32_000;
-
-/** A recording in progress. */
-export interface Recording {
-  /** Ends the recording and answers the sound. */
-  finish(): Promise<Blob>;
-  cancel(): void;
-}
 
 /** Records from the microphone, and reports the volume to `hear`, from 0 to 1. */
 export async function record(microphoneId: string, hear: (level: number) => void): Promise<Recording> {

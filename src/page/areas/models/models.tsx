@@ -3,15 +3,16 @@ import { isCustomModel, type PublicHarnessProvider } from "../../../shared/model
 import { isSignedIn } from "../../store/account/settings.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
+import { isFormKept } from "../../ui/forms/kept-form.ts";
 import { Icon } from "../../ui/icons.tsx";
 import { Question } from "../../ui/surfaces/dialog.tsx";
-import { ProviderForm } from "./provider-form.tsx";
+import { formName, ProviderForm } from "./provider-form.tsx";
 import { texts } from "./texts.ts";
 import "./models.css";
 
 /** The page where the person adds models of their own for the agent. */
 export default function Models() {
-  const { host, models, settings } = useWorkbench();
+  const { host, layout, models, settings } = useWorkbench();
   const { run, problem } = useAction();
   const [isRead, setRead] = useState(false);
   const providers = models.providers.value;
@@ -20,7 +21,10 @@ export default function Models() {
   const [edited, setEdited] = useState<string>();
   const read = () =>
     run(async () => {
-      models.takeProviders((await host.request("harness/providers/list")).providers);
+      const { providers: known } = await host.request("harness/providers/list");
+      models.takeProviders(known);
+      const ids = ["", ...known.map(({ id }) => id)];
+      setEdited((open) => open ?? ids.find((id) => isFormKept(layout, formName(id))));
       setRead(true);
     });
   useEffect(() => void read(), []);

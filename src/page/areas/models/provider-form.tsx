@@ -20,6 +20,9 @@ import { texts } from "./texts.ts";
 /** The limits of a new model until the person changes them. The model's thinking counts towards them too. */
 const NEW_MODEL: HarnessProviderModel = { id: "", name: "", contextWindow: 128_000, maxTokens: 32_000 };
 
+/** The name under which a provider's form is kept; that of a new one without an id. */
+export const formName = (providerId = "") => `provider ${providerId}`;
+
 interface FormProps {
   provider: PublicHarnessProvider | undefined;
   saved: (all: readonly PublicHarnessProvider[]) => void;
@@ -30,10 +33,12 @@ export function ProviderForm({ provider, saved, cancel }: FormProps) {
   const { host } = useWorkbench();
   const { run, problem, isBusy } = useAction();
   const form = useRef<HTMLFormElement>(null);
-  useLayoutEffect(() => form.current?.querySelector("input")?.focus(), []);
+  useLayoutEffect(() => {
+    // The button that opened the form is gone, and the focus with it. A form that opens by itself takes none.
+    if (document.activeElement === document.body) form.current?.querySelector("input")?.focus();
+  }, []);
   const begin = () => draftOf(provider);
-  const keptAs = `provider ${provider?.id ?? ""}`;
-  const { form: draft, isUnsaved, change, forget } = useKeptForm(keptAs, begin, ["apiKey"]);
+  const { form: draft, isUnsaved, change, forget } = useKeptForm(formName(provider?.id), begin, ["apiKey"]);
   const changeModel = (index: number, changed: Partial<HarnessProviderModel>) =>
     change({ models: draft.models.map((model, at) => (at === index ? { ...model, ...changed } : model)) });
   const save = () =>

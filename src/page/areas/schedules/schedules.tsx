@@ -64,7 +64,7 @@ function Tasks({ list }: { list: ScheduleList }) {
         )}
       </PageTop>
       <p class="dim lead">{tasks?.length === 0 ? texts.empty() : texts.intro()}</p>
-      <Failure message={problem && `${problem} ${texts.isStopped()}`} />
+      <Failure message={problem && `${problem} ${texts.isStopped(list.isPassing.value)}`} />
       {tasks && rows(tasks.filter((task) => !isDone(task)))}
       {tasks?.some(isDone) && (
         <>

@@ -10,6 +10,8 @@ export interface ScheduleList {
   readonly runs: ReadonlySignal<readonly ScheduledRun[]>;
   /** Why no task runs, or why none can be shown. */
   readonly problem: ReadonlySignal<string | null>;
+  /** Whether the problem may end by itself. */
+  readonly isPassing: ReadonlySignal<boolean>;
   read(): Promise<void>;
   /** Keeps everything up to date until the answered function is called. */
   watch(): () => void;
@@ -34,6 +36,7 @@ function createList(host: Host): ScheduleList {
   const tasks = signal<readonly ScheduledTask[] | null>(null);
   const runs = signal<readonly ScheduledRun[]>([]);
   const problem = signal<string | null>(null);
+  const isPassing = signal(false);
   let watchers = 0;
   let reading: Promise<void> | undefined;
   let isOutdated = false;
@@ -46,6 +49,7 @@ function createList(host: Host): ScheduleList {
         tasks.value = answer.tasks.filter(({ deletedAt }) => deletedAt === undefined);
         runs.value = answer.runs;
         problem.value = answer.schedulerError;
+        isPassing.value = answer.isPassing === true;
       });
     } catch (error) {
       problem.value = errorMessage(error);
@@ -66,7 +70,7 @@ function createList(host: Host): ScheduleList {
     if (kind === "schedules-changed" && watchers > 0) void read();
   });
   return {
-    ...{ tasks, runs, problem, read },
+    ...{ tasks, runs, problem, isPassing, read },
     watch() {
       watchers += 1;
       void read();

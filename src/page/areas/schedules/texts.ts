@@ -20,11 +20,13 @@ export const texts = {
       "O que você repete, o agente pode fazer sozinho: toda manhã, olhar os erros novos e propor correções.",
       "The agent can do by itself what you do again and again: every morning, look at the new errors and propose fixes.",
     ),
-  isStopped: () =>
-    text(
-      "Aqui nada roda até o aplicativo ser aberto de novo.",
-      "Nothing runs here until the app is opened again.",
-    ),
+  isStopped: (isPassing: boolean) =>
+    isPassing
+      ? text("Enquanto isso, nada roda aqui.", "Nothing runs here meanwhile.")
+      : text(
+          "Aqui nada roda até o aplicativo ser aberto de novo.",
+          "Nothing runs here until the app is opened again.",
+        ),
   done: () => text("Encerradas", "Ended"),
   runNow: () => text("Executar agora", "Run now"),
   stop: () => text("Parar", "Stop"),

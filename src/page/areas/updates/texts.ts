@@ -47,7 +47,10 @@ export const texts = {
   progress: () => text("Download", "Download"),
   installing: (version: string) => text(`Instalando a versão ${version}`, `Installing version ${version}`),
   willRestart: () =>
-    text("O aplicativo vai fechar e abrir de novo sozinho.", "The app will close and open again by itself."),
+    text(
+      "O aplicativo vai fechar e abrir de novo sozinho. Um commit ou envio em andamento termina antes.",
+      "The app will close and open again by itself. A commit or push in progress is finished first.",
+    ),
   failed: (version: string) =>
     text(`A versão ${version} não foi instalada`, `Version ${version} was not installed`),
   failure: (kind: NonNullable<UpdateState["error"]>) => FAILURES[kind](),

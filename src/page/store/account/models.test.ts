@@ -24,3 +24,13 @@ test("only a model of which the account says so takes no images", async () => {
   vorq.play.push({ kind: "models-changed", ...answer });
   await vi.waitFor(() => expect(models.takesImages("texto")).toBe(true));
 });
+
+test("a model of a deleted provider is gone, one of an account that can't be reached is not", async () => {
+  const { models, vorq } = openWorkbench({ "models/list": { models: [], localModels: ["user-b/big"] } });
+  const asked = ["user-a/big", "user-b/big", "sonda", ""];
+  expect(asked.map(models.isGone)).toEqual([false, false, false, false]);
+  await models.read(false);
+  expect(asked.map(models.isGone)).toEqual([true, false, false, false]);
+  vorq.play.push({ kind: "models-changed", models: ["atlas"], localModels: [] });
+  await vi.waitFor(() => expect(asked.map(models.isGone)).toEqual([true, true, true, false]));
+});

@@ -16,6 +16,8 @@ export interface Models {
   readonly providers: ReadonlySignal<readonly PublicHarnessProvider[]>;
   /** A model's readable name: "atlas-1 · Atlas". */
   nameOf(model: string): string;
+  /** Whether a model that was chosen once is certainly not offered any more. */
+  isGone(model: string): boolean;
   /** False when the account says so; "" means the default model. */
   takesImages(model: string): boolean;
   read(force: boolean): Promise<void>;
@@ -31,6 +33,7 @@ export const firstModel = ({ folder, model }: Session, { current }: Settings): s
 export function createModels(host: Host): Models {
   const offered = signal<readonly string[]>([]);
   const usual = signal("");
+  const isRead = signal(false);
   /** Undefined while the account does not say which models take images. */
   const seeing = signal<readonly string[] | undefined>(undefined);
   const providers = signal<readonly PublicHarnessProvider[]>([]);
@@ -38,6 +41,7 @@ export function createModels(host: Host): Models {
     offered.value = [...new Set([...models, ...localModels])];
     seeing.value = imageModels;
     usual.value = defaultChatModelId(models);
+    isRead.value = true;
   };
   const read = async (force: boolean) => {
     // If the names can't be read, the models are still shown.
@@ -68,6 +72,12 @@ export function createModels(host: Host): Models {
       const name = provider?.models.find((candidate) => candidate.id === id)?.name || id;
       return provider ? `${name} · ${provider.name}` : name;
     },
+    // The account's list is empty while the account can't be reached.
+    isGone: (model) =>
+      isRead.value &&
+      model !== "" &&
+      !offered.value.includes(model) &&
+      (isCustomModel(model) || usual.value !== ""),
     takesImages: (model) => seeing.value?.includes(model || usual.value) ?? true,
     read,
     takeProviders(all) {

@@ -1,8 +1,9 @@
 import { effect, type Signal, signal } from "@preact/signals";
 import type { ChatEvent, ChatImageUpload, ChatMessage } from "../../../shared/chat/chat.ts";
+import { str } from "../../../shared/text/json-values.ts";
 import type { Host } from "../../host/bridge.ts";
 import type { KeptDrafts } from "../kept/kept-drafts.ts";
-import { NOTHING_WRITTEN } from "../writing/writing.ts";
+import { hasContent, NOTHING_WRITTEN } from "../writing/writing.ts";
 import { keepImages } from "./kept-images.ts";
 
 /** A message as it is shown; the text of an answer grows. */
@@ -33,13 +34,13 @@ export interface Chat {
 }
 
 export function newChat(id: string | null, host: Host, drafts: KeptDrafts): Chat {
-  const { text, attachments } = drafts.draftOf(draftKey(id));
+  const { text, attachments, choices } = drafts.draftOf(draftKey(id));
   const chat: Chat = {
     key: id ?? crypto.randomUUID(),
     id: signal(id),
     entries: signal([]),
     history: signal(id === null ? "read" : "reading"),
-    model: signal(""),
+    model: signal(str(choices?.model)),
     answering: signal(null),
     problem: signal(null),
     text: signal(text),
@@ -50,7 +51,9 @@ export function newChat(id: string | null, host: Host, drafts: KeptDrafts): Chat
   const images = keepImages(host, chat, attachments);
   effect(() => {
     const written = { ...NOTHING_WRITTEN, text: chat.text.value, attachments: images.value };
-    drafts.keepDraft(draftKey(chat.id.value), written);
+    const model = chat.model.value;
+    const isChosen = model !== "" && (hasContent(written) || chat.answering.value !== null);
+    drafts.keepDraft(draftKey(chat.id.value), { ...written, ...(isChosen && { choices: { model } }) });
   });
   return chat;
 }

@@ -65,8 +65,8 @@ export function createChats(host: Host, drafts: KeptDrafts, afterFrame = nextFra
       const { conversation, answering } = await answered(host.request("app/chat/load", { id }));
       batch(() => {
         chat.entries.value = conversation?.messages.map(entryOf) ?? [];
-        // Only at the first read: later the person may have chosen another model for the next question.
-        if (chat.history.peek() !== "read") chat.model.value = conversation?.model ?? "";
+        // The person may have chosen another model for the next question.
+        if (chat.history.peek() !== "read") chat.model.value ||= conversation?.model ?? "";
         chat.answering.value = answering ?? null;
         chat.history.value = "read";
       });

@@ -2,7 +2,7 @@ import { expect, test, vi } from "vitest";
 import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
 import type { SkillListing } from "../../../shared/skills/skill-requests.ts";
 import { agentEvent, type Recording } from "../../host/recording.ts";
-import { answer, done, META, openWorkbench, running, shown, user, write } from "../workbench.fixture.ts";
+import { answer, done, openWorkbench, running, shown, user, write } from "../workbench.fixture.ts";
 
 test("a new session keeps everything that comes under its draft and under its id", async () => {
   const { sessions, conversation, send, vorq, requests } = openWorkbench({
@@ -283,23 +283,6 @@ test("a request stays in sight while the conversation is still being read", asyn
   expect(requests("agent/start")).toMatchObject([{ turnIndex: 1 }]);
 });
 
-test("who goes on with an archived session finds it among the others again", async () => {
-  let archived = true;
-  const { conversation, requests, sessions } = openWorkbench({
-    "sessions/list": () => ({ sessions: [archived ? { ...META, archived } : META] }),
-    "sessions/setArchived": (params) => {
-      archived = params.archived === true;
-      return {};
-    },
-    "sessions/timeline": { entries: [] },
-    "agent/start": { sessionId: "s1" },
-  });
-  await sessions.readList();
-  await conversation.sendText(sessions.open("s1"), "Go on");
-  expect(requests("sessions/setArchived")).toEqual([{ sessionId: "s1", archived: false }]);
-  expect([sessions.list.value, sessions.archived.value]).toEqual([[META], []]);
-});
-
 test("an edited request takes the place of the old one and of everything after it", async () => {
   const { sessions, conversation, requests } = openWorkbench({
     "agent/start": { sessionId: "s2" },
@@ -310,7 +293,7 @@ test("an edited request takes the place of the old one and of everything after i
   });
   const session = sessions.open("s1");
   await vi.waitFor(() => expect(session.history.value).toBe("read"));
-  await conversation.edit(session, 1, { text: "Second", references: [], attachments: [] }, true);
+  await conversation.edit(session, 1, { text: "Second", references: [], attachments: [] }, {});
   expect(requests("agent/rewind")).toEqual([{ sessionId: "s1", turnIndex: 1, restoreFiles: true }]);
   expect(requests("agent/start")).toMatchObject([
     { sessionId: "s2", prompt: "Second", turnIndex: 1, mode: "plan" },
@@ -318,6 +301,21 @@ test("an edited request takes the place of the old one and of everything after i
   expect(shown(session)).toEqual([["First", "answer: Yes."], ["Second"]]);
   expect(session.problem.value).toBe("One file is locked.");
   expect(sessions.byKey("s2")).toBe(session);
+});
+
+test("an edited request that would take new work of the person along waits for them", async () => {
+  const changed = { available: true, restored: ["a"], deleted: [], changedSince: ["a"], asOf: "2" };
+  const { sessions, conversation, requests } = openWorkbench({
+    "agent/rewind": { forked: false, restore: { restored: [], deleted: [], failed: [], changed } },
+    "sessions/timeline": { entries: [user(0, "Frst"), answer("What?")] },
+  });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  const writing = { text: "First", references: [], attachments: [] };
+  expect(await conversation.edit(session, 0, writing, { asOf: "1" })).toEqual(changed);
+  expect(requests("agent/rewind")).toMatchObject([{ restoreFiles: true, asOf: "1" }]);
+  expect([shown(session), session.problem.value]).toEqual([[["Frst", "answer: What?"]], null]);
+  expect(requests("agent/start")).toEqual([]);
 });
 
 test("what was sent outlives a window that ends before the host has it", async () => {
@@ -337,7 +335,7 @@ test("what was sent outlives a window that ends before the host has it", async (
   const session = sessions.open("s1");
   await vi.waitFor(() => expect(session.history.value).toBe("read"));
   write(session, "And then?");
-  await conversation.edit(session, 0, { text: "First", references: [], attachments: [] }, false);
+  await conversation.edit(session, 0, { text: "First", references: [], attachments: [] });
   const both = "First\n\nAnd then?";
   expect([...seen, kept()]).toEqual([
     [both, ""],

@@ -10,14 +10,25 @@ import { hasContent, type Writing } from "../writing/writing.ts";
 import type { Attempts } from "./attempt.ts";
 import type { Sending } from "./sending.ts";
 
+/** What the person was told before files are taken back. Hosts of earlier versions don't say as of when it holds. */
+type SeenFiles = Pick<TurnRestorePreview, "asOf">;
+
 /** Actions on earlier requests. */
 export interface EarlierRequests {
-  /** Replaces an earlier request; everything after it is removed. */
-  edit(session: Session, turnIndex: number, writing: Writing, restoreFiles: boolean): Promise<void>;
+  /**
+   * Replaces an earlier request; everything after it is removed. With `files`, these are taken back too. Does nothing
+   * but answer a new preview when the person would lose changes of which the one they saw does not tell.
+   */
+  edit(
+    session: Session,
+    turnIndex: number,
+    writing: Writing,
+    files?: SeenFiles,
+  ): Promise<TurnRestorePreview | undefined>;
   /** Creates a second session with everything before the request. */
   branch(session: Session, turnIndex: number): Promise<Session | null>;
   previewRestore(session: Session, turnIndex: number): Promise<TurnRestorePreview>;
-  restore(session: Session, turnIndex: number): Promise<TurnRestoreResult>;
+  restore(session: Session, turnIndex: number, seen?: SeenFiles): Promise<TurnRestoreResult>;
   mark(session: Session, turnIndex: number, title: string): Promise<void>;
 }
 
@@ -28,10 +39,14 @@ export function createEarlierRequests(
   attempt: Attempts["attempt"],
   settle: (session: Session) => Promise<unknown>,
 ): EarlierRequests {
-  const rewind = async (session: Session, turnIndex: number, restoreFiles: boolean) => {
+  const rewind = async (session: Session, turnIndex: number, files?: SeenFiles) => {
     const sessionId = session.id.peek() ?? "";
     await settle(session);
-    const result = await host.request("agent/rewind", { sessionId, turnIndex, restoreFiles });
+    const restoreFiles = files !== undefined;
+    const seen = files?.asOf !== undefined && { asOf: files.asOf };
+    const result = await host.request("agent/rewind", { sessionId, turnIndex, restoreFiles, ...seen });
+    const changed = result.restore?.changed;
+    if (changed) return { changed };
     if (!result.forked || !result.sessionId) throw new Error(result.forkError);
     const kept = session.turns.peek().filter(({ request }) => (request?.turnIndex ?? -1) < turnIndex);
     batch(() => {
@@ -39,23 +54,31 @@ export function createEarlierRequests(
       session.turns.value = kept;
       if (result.mode) session.mode.value = result.mode;
     });
-    return result.restoreError ?? (restoreFiles && result.restore ? restoreProblem(result.restore) : null);
+    const problem = restoreFiles && result.restore ? restoreProblem(result.restore) : null;
+    return { problem: result.restoreError ?? problem };
   };
   return {
-    async edit(session, turnIndex, writing, restoreFiles) {
-      let problem: string | null = null;
+    async edit(session, turnIndex, writing, files) {
+      let result: { changed?: TurnRestorePreview; problem?: string | null } = {};
       session.isRewinding = true;
       session.sent.value = writing;
       const isRewound = await attempt(session, async () => {
-        problem = await rewind(session, turnIndex, restoreFiles);
+        result = await rewind(session, turnIndex, files);
       });
       session.isRewinding = false;
+      const { changed, problem } = result;
+      if (changed) {
+        session.sent.value = null;
+        return changed;
+      }
       if (!isRewound) {
         session.sent.value = null;
-        return giveBack(session, writing);
+        giveBack(session, writing);
+        return undefined;
       }
       await sending.start(session, writing);
       if (problem) session.problem.value = problem;
+      return undefined;
     },
     async branch(session, turnIndex) {
       const isIt = (turn: Turn) => turn.request?.turnIndex === turnIndex;
@@ -75,10 +98,11 @@ export function createEarlierRequests(
     },
     previewRestore: (session, turnIndex) =>
       host.request("checkpoint/preview", { sessionId: session.id.peek() ?? "", turnIndex }),
-    async restore(session, turnIndex) {
+    async restore(session, turnIndex, { asOf } = {}) {
       const result = await host.request("checkpoint/restore", {
         sessionId: session.id.peek() ?? "",
         turnIndex,
+        ...(asOf !== undefined && { asOf }),
       });
       // The history tells which requests can still be undone.
       void sessions.readHistory(session);
@@ -101,6 +125,11 @@ function restoreProblem({ failed, reason }: TurnRestoreResult): string | null {
 }
 
 export const restoreTexts = {
+  changed: () =>
+    text(
+      "Nada foi desfeito: arquivos mudaram enquanto você decidia. Veja de novo o que se perde.",
+      "Nothing was undone: files changed while you were deciding. Look again at what will be lost.",
+    ),
   unchanged: () => text("Os arquivos ficaram como estão.", "The files stay as they are."),
   failed: () =>
     text(

@@ -83,7 +83,6 @@ export function createStarting(options: SendingOptions): Starting {
       const begin = async () => {
         // The place may exist already although the first attempt was stopped.
         await settle(session);
-        await unarchive(options, session);
         const model = isNew ? firstModel(session, settings) : "";
         await startAgent(options, session, request, {
           ...(model && { model }),
@@ -130,14 +129,6 @@ const stopOf = (signal: AbortSignal) =>
     signal.addEventListener("abort", () => fail(signal.reason), { once: true });
   });
 
-/** Takes the session out of the archive, where no one would see that its agent waits for an answer. */
-async function unarchive({ host, sessions }: SendingOptions, session: Session): Promise<void> {
-  const meta = sessions.metaOf(session);
-  if (!meta?.archived) return;
-  await host.request("sessions/setArchived", { sessionId: meta.id, archived: false });
-  await sessions.readList();
-}
-
 /** Sends the request to the agent. A new session gets its id by that. */
 async function startAgent(
   { host, sessions }: SendingOptions,
@@ -156,6 +147,8 @@ async function startAgent(
     ...(await promptOf(host, session.folder.peek(), request)),
     ...choices,
   });
+  // The host has forgotten what it had given back: the same text may come back once more.
+  session.returned.clear();
   const isNamed = session.id.peek() === sessionId && !sessions.starting.peek().includes(session);
   if (!isNamed) sessions.name(session, sessionId);
 }

@@ -25,11 +25,18 @@ const LEFT = new RegExp(`^(${LEFT_BY_ANOTHER}\\d+ )+`);
 /** The beginning of ids of sessions that don't exist yet. */
 export const DRAFT_PREFIX = "draft-";
 
+/** What a request was written for: its place, mode and model, and whatever areas add. */
+export type Choices = Readonly<Record<string, unknown>>;
+
 /** The unsent content of a session's console. */
 export interface Draft extends Writing {
   /** For a new session: the id under which its files are stored. */
   draftId?: string;
   permissionMode?: PermissionMode;
+  /** Checked where they are used. */
+  choices?: Choices;
+  /** When it was stored, if that was an earlier page. */
+  at?: number;
   /** Comments on the lines of a change; checked where they are shown. */
   comments?: readonly unknown[];
   /** The fields of a form; checked where they are shown. */
@@ -56,6 +63,11 @@ export interface KeptDrafts {
   moveTexts(from: string, to: string): void;
   /** Takes out the messages that wait for a session. For one that never began, that is all that was written for it. */
   takeWaiting(sessionId: string): readonly Writing[];
+  /**
+   * What an earlier page had stored for new sessions, by their drafts' ids. They may have begun with it: a page that
+   * is ended right after it has sent a request can't note that anymore.
+   */
+  readonly perhapsSent: Map<string, Writing>;
   /** Stores pending changes at once. */
   saveDrafts(): void;
 }
@@ -64,7 +76,8 @@ export interface KeptDrafts {
 export function keepDrafts(storage: Store, windowStorage: Store): KeptDrafts {
   joinLeft(storage);
   const drafts = new Map(storedDrafts(storage));
-  const followUps = new Map(readFollowUps(readRecord(storage, FOLLOW_UPS).waiting));
+  const keptFollowUps = readRecord(storage, FOLLOW_UPS);
+  const followUps = new Map(readFollowUps(keptFollowUps.waiting));
   const tooLong = signal<ReadonlySet<string>>(new Set());
   const changed = new Set<string>();
   let timer: ReturnType<typeof setTimeout> | undefined;
@@ -78,7 +91,7 @@ export function keepDrafts(storage: Store, windowStorage: Store): KeptDrafts {
       const draft = drafts.get(sessionId);
       if (!draft) storage?.removeItem(PREFIX + sessionId);
       const { secrets: _, ...kept } = draft ?? {};
-      const isKept = !draft || write(storage, PREFIX + sessionId, { ...kept, at: Date.now() });
+      const isKept = !draft || write(storage, PREFIX + sessionId, { at: Date.now(), ...kept });
       if (tooLong.peek().has(sessionId) === !isKept) continue;
       const others = [...tooLong.peek()].filter((other) => other !== sessionId);
       tooLong.value = new Set(isKept ? others : [...others, sessionId]);
@@ -92,7 +105,7 @@ export function keepDrafts(storage: Store, windowStorage: Store): KeptDrafts {
   const keepDraft = (sessionId: string, draft: Draft) => {
     // Deleted first, so that the draft moves to the end, since the oldest are removed first.
     const wasKept = drafts.delete(sessionId);
-    const isKept = isWritten(draft) || draft.permissionMode !== undefined;
+    const isKept = isWritten(draft) || draft.permissionMode !== undefined || draft.choices !== undefined;
     if (isKept) drafts.set(sessionId, draft);
     if (isKept || wasKept) change(sessionId);
     if (drafts.size <= MOST_DRAFTS) return;
@@ -100,7 +113,7 @@ export function keepDrafts(storage: Store, windowStorage: Store): KeptDrafts {
     const [oldest] = [...drafts].find(([key, kept]) => key !== sessionId && isSpare(kept)) ?? [];
     if (oldest !== undefined && drafts.delete(oldest)) change(oldest);
   };
-  const saveFollowUps = () => void write(storage, FOLLOW_UPS, { waiting: [...followUps] });
+  const saveFollowUps = () => void write(storage, FOLLOW_UPS, { waiting: [...followUps], at: Date.now() });
   const keepFollowUps = (sessionId: string, waiting: readonly Writing[]) => {
     const before = followUps.get(sessionId)?.length ?? 0;
     if (waiting.length === 0 && before === 0) return;
@@ -138,6 +151,11 @@ export function keepDrafts(storage: Store, windowStorage: Store): KeptDrafts {
     return [...waiting, typedSince];
   };
 
+  const perhapsSent = new Map<string, Writing>();
+  const { draftId: lastDraft, ...lastWritten } = draftOf("");
+  if (lastDraft) perhapsSent.set(lastDraft, lastWritten);
+  for (const [key, [first]] of followUps) if (isUnbegun(key) && first) perhapsSent.set(key, first);
+
   const isReload = readRecord(windowStorage, FOLLOW_UPS).isOpen === true;
   write(windowStorage, FOLLOW_UPS, { isOpen: true });
   // After a reload the host still knows the sessions, also those that it is just starting.
@@ -145,12 +163,20 @@ export function keepDrafts(storage: Store, windowStorage: Store): KeptDrafts {
     // A session that was just starting may not exist, so its texts return to the console of the next new one.
     const sessionId = isUnbegun(key) ? "" : key;
     const draft = draftOf(sessionId);
+    const { choices } = draftOf(key);
     // The console may still have the stored text of a message that was sent meanwhile.
     const lost = takeWaiting(key).filter((waiting) => !isIn(draft, waiting));
     if (lost.length === 0) continue;
     const written = joinWritings([...lost, draft]);
     const hasFiles = isUnbegun(key) && written.attachments.length > 0;
-    keepDraft(sessionId, { ...(hasFiles && { draftId: key }), ...draft, ...written });
+    const at = draft.at ?? asNumber(keptFollowUps.at);
+    keepDraft(sessionId, {
+      ...(hasFiles && { draftId: key }),
+      ...draft,
+      ...written,
+      ...(choices && { choices }),
+      ...(at && { at }),
+    });
   }
   return {
     draftOf,
@@ -161,6 +187,7 @@ export function keepDrafts(storage: Store, windowStorage: Store): KeptDrafts {
     writtenFor,
     moveTexts,
     takeWaiting,
+    perhapsSent,
     saveDrafts,
   };
 }
@@ -228,14 +255,18 @@ function storedDrafts(storage: Store): [string, Draft][] {
 function readDraft(record: Record<string, unknown>): Draft {
   const permissionMode = PERMISSION_MODES.find((mode) => mode === record.permissionMode);
   const draftId = asString(record.draftId);
+  const at = asNumber(record.at);
   const comments = asArray(record.comments);
   const form = asRecord(record.form);
+  const choices = asRecord(record.choices);
   return {
     ...readWriting(record),
     ...(permissionMode && { permissionMode }),
     ...(draftId && { draftId }),
+    ...(at && { at }),
     ...(comments && { comments }),
     ...(form && { form }),
+    ...(choices && { choices }),
   };
 }
 

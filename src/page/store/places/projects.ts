@@ -42,7 +42,6 @@ export function createProjects(host: Host): Projects {
   const copies = signal<ReadonlyMap<string, string>>(new Map());
   const projectOf = (folder: string) => copies.value.get(folder) ?? folder;
   const repositories = signal<ReadonlyMap<string, RepoInfo>>(new Map());
-  const decided = new WeakSet<Session>();
   let firstRead: Promise<unknown> | undefined;
 
   const asked = new Set<string>();
@@ -61,7 +60,9 @@ export function createProjects(host: Host): Projects {
   };
   const near = signal("");
   const suggest = (session: Session) => {
-    if (decided.has(session)) return;
+    // What is written for a folder stays there.
+    const isWritten = session.folder.peek() !== "" && hasContent(session.writing.peek());
+    if (session.isPlaced || isWritten) return;
     session.folder.value = recent.value.find((folder) => folder === near.value) ?? recent.value[0] ?? "";
   };
   const moveToFront = (folder: string) => {
@@ -111,7 +112,7 @@ export function createProjects(host: Host): Projects {
       await lookWhereMoved();
     },
     choose(session, folder) {
-      decided.add(session);
+      session.isPlaced = true;
       session.folder.value = folder;
     },
     pick,
@@ -123,7 +124,7 @@ export function createProjects(host: Host): Projects {
     async settle(session) {
       await firstRead;
       if (!session.folder.peek()) suggest(session);
-      decided.add(session);
+      session.isPlaced = true;
       near.value = "";
       const folder = session.folder.peek();
       if (folder && !isElsewhere(folder)) moveToFront(folder);

@@ -9,9 +9,12 @@ import type { Host } from "../../host/bridge.ts";
 import { writingOf } from "../writing/references.ts";
 import { showCards } from "./cards.ts";
 import { joinHistory } from "./join-history.ts";
-import { type Card, giveBack, type Session } from "./session.ts";
+import { type Card, giveBack, type Session, takeOut } from "./session.ts";
 import { newRun, startedRun, type Turn, turnsOf } from "./turn.ts";
 import { beginRun } from "./turn-run.ts";
+
+/** A text is stored so much later than it was written, at most. */
+const STORED_AFTER_MS = 5000;
 
 /**
  * Reads conversations from the host. A session is only read once at a time; requests during that lead to one more
@@ -33,8 +36,12 @@ export function createHistoryReader(host: Host, now: () => number): (session: Se
     });
     // Deliver events that the host sent before its answer and that still wait for their frame.
     host.settle();
-    // The host reports each of these only once, so take them whatever else the answer contains.
-    for (const request of timeline?.unsent ?? []) takeBack(session, request);
+    // Once the host knows them to be stored, it forgets them: take them whatever else the answer contains.
+    for (const request of timeline?.unsent ?? []) {
+      const name = `${request.turnIndex} ${request.text}`;
+      if (!session.returned.has(name)) takeBack(session, request);
+      session.returned.add(name);
+    }
     if (timeline && wasRunning && session.status.peek() !== "running") return false;
     // When the person has gone back to an earlier request, the session has another id and another conversation.
     if (sessionId === session.id.peek()) batch(() => showHistory(session, timeline, cards, now()));
@@ -95,6 +102,7 @@ function showHistory(
   for (const turn of session.turns.peek()) {
     if (timeline.undone?.includes(turn.request?.turnIndex ?? -1)) turn.isUndone.value = true;
   }
+  takeOutSent(session);
   session.history.value = "read";
   session.runs.value = new Map(timeline.runs?.map((run) => [run.id, run]));
   if (timeline.mode) session.mode.value = timeline.mode;
@@ -104,6 +112,15 @@ function showHistory(
   for (const run of timeline.runs ?? []) if (!run.workflow) placeRun(session.turns.peek(), run);
   session.plan.value = lastPlan(session.turns.peek().at(-1)) ?? (isRunning ? session.plan.peek() : []);
   if (isRunning) beginRun(session, session.startedAt.peek() ?? now);
+}
+
+/** Requests may still stand in the console, if the page before was ended right after they were sent. */
+function takeOutSent(session: Session): void {
+  const { writtenAt = Number.POSITIVE_INFINITY } = session;
+  delete session.writtenAt;
+  for (const { request } of session.turns.peek()) {
+    if (request?.at && request.at > writtenAt - STORED_AFTER_MS) takeOut(session, writingOf(request));
+  }
 }
 
 /**

@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import type { UnsentRequest } from "../../../shared/protocol/agent-events.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import type { TimelineItem, TimelineNote } from "../../../shared/timeline/timeline-item.ts";
 import { agentEvent } from "../../host/recording.ts";
@@ -25,6 +26,27 @@ test("a request counts as undone when the host says so, now and after a restart"
   expect(shownUndone()).toEqual([false, false]);
   await conversation.restore(session, 1);
   await vi.waitFor(() => expect(shownUndone()).toEqual([false, true]));
+});
+
+test("a request that is lost on its way comes back each time", async () => {
+  let unsent: UnsentRequest[] = [];
+  const { conversation, sessions } = openWorkbench({
+    "sessions/timeline": () => ({ entries: [user(0, "First")], unsent }),
+    "agent/start": { sessionId: "s1" },
+  });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  write(session, "an hour's work");
+  for (let loss = 0; loss < 2; loss++) {
+    await conversation.send(session);
+    expect(session.writing.value.text).toBe("");
+    unsent = [{ text: "an hour's work", turnIndex: 1 }];
+    session.status.value = "idle";
+    // The host answers it until it has surely been stored.
+    for (let reading = 0; reading < 2; reading++) await sessions.readHistory(session);
+    expect(session.writing.value.text).toBe("an hour's work");
+    unsent = [];
+  }
 });
 
 test("who was named in a request stands in its turn, though the agent got the request after that", async () => {

@@ -5,6 +5,7 @@ import type {
 } from "../../../shared/interactions/interaction-requests.ts";
 import type { TokenUsage } from "../../../shared/models/token-usage.ts";
 import type { RuleOffer } from "../../../shared/permissions/rule-offer.ts";
+import type { AttachmentReference } from "../../../shared/prompts/attachment-block.ts";
 import type { TurnStatus } from "../../../shared/protocol/agent-events.ts";
 import type { Chapter } from "../../../shared/sessions/chapters.ts";
 import type { TranscriptHit } from "../../../shared/sessions/session-search.ts";
@@ -12,7 +13,8 @@ import type { PermissionMode } from "../../../shared/settings/settings.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
 import type { PlanStep } from "../../../shared/todo-plan/todo-plan.ts";
-import { joinWritings, NOTHING_WRITTEN, type Writing } from "../writing/writing.ts";
+import type { Choices } from "../kept/kept-drafts.ts";
+import { hasContent, joinWritings, NOTHING_WRITTEN, type Writing } from "../writing/writing.ts";
 import type { Arrival } from "./join-history.ts";
 import type { Item, TextItem, Turn } from "./turn.ts";
 
@@ -51,6 +53,8 @@ export interface Session {
   readonly id: Signal<string | null>;
   /** "" without a project: the host then creates a folder. */
   readonly folder: Signal<string>;
+  /** Whether the folder of a new session is decided. Until then, one is suggested. */
+  isPlaced: boolean;
   readonly turns: Signal<readonly Turn[]>;
   readonly history: Signal<"unread" | "reading" | "read" | "unavailable">;
   /** The host's reason why the history could not be read. */
@@ -84,6 +88,10 @@ export interface Session {
   readonly found: Signal<Found | null>;
 
   readonly writing: Signal<Writing>;
+  /** When an earlier page stored the text; until the history tells whether it was sent. */
+  writtenAt?: number;
+  /** The unsent requests of an earlier run that the host has given back; it repeats them for a while. */
+  readonly returned: Set<string>;
   /** The request being sent to the host. Stored like unsent text, so that it survives if the window closes before. */
   readonly sent: Signal<Writing | null>;
   readonly attaching: Signal<readonly Attaching[]>;
@@ -96,6 +104,8 @@ export interface Session {
   readonly permissionMode: Signal<PermissionMode | undefined>;
   /** The model chosen for a new session. */
   readonly model: Signal<string | undefined>;
+  /** What else was chosen for the first request, by the area that offers it; checked there. */
+  readonly choices: Signal<Choices>;
 
   /** The modes of the running turn; unknown when the page was loaded during it. */
   runsWith?: { mode: AgentMode; permissionMode: PermissionMode };
@@ -115,6 +125,7 @@ export function newSession(draftId: string, id: string | null, folder: string): 
     draftId,
     id: signal(id),
     folder: signal(folder),
+    isPlaced: false,
     turns: signal([]),
     history: signal(id ? "unread" : "read"),
     historyProblem: signal(""),
@@ -132,6 +143,7 @@ export function newSession(draftId: string, id: string | null, folder: string): 
     search: signal(null),
     found: signal(null),
     writing: signal(NOTHING_WRITTEN),
+    returned: new Set(),
     sent: signal(null),
     attaching: signal([]),
     followUps: signal([]),
@@ -139,14 +151,43 @@ export function newSession(draftId: string, id: string | null, folder: string): 
     mode: signal("build"),
     permissionMode: signal(undefined),
     model: signal(undefined),
+    choices: signal({}),
     arrived: [],
     parts: new Map(),
   };
 }
 
+/** Keeps what an area lets the person choose with the unsent text; undefined when nothing is chosen. */
+export function keepChoice(session: Session, area: string, chosen: object | undefined): void {
+  const { [area]: _, ...others } = session.choices.peek();
+  session.choices.value = chosen ? { ...others, [area]: chosen } : others;
+}
+
 /** Returns an unsent text to the console, before anything written there meanwhile. */
 export function giveBack(session: Session, writing: Writing): void {
   session.writing.value = joinWritings([writing, session.writing.peek()]);
+}
+
+/** Takes a text out of the console that was sent: the page before had ended without noting that. */
+export function takeOut(session: Session, sent: Writing): void {
+  const { text, attachments, ...writing } = session.writing.peek();
+  const [written, gone] = [text.trim(), sent.text.trim()];
+  // The text may have been stored before it was finished.
+  const left = gone.startsWith(written)
+    ? ""
+    : `\n\n${written}\n\n`.replace(`\n\n${gone}\n\n`, () => "\n\n").trim();
+  const isSent = ({ path }: AttachmentReference) => sent.attachments.some((other) => other.path === path);
+  session.writing.value = {
+    ...writing,
+    text: left === written ? text : left,
+    attachments: attachments.filter((attachment) => !isSent(attachment)),
+  };
+  if (session.id.peek() !== null || hasContent(session.writing.peek())) return;
+  // The next new session is not for what this one was.
+  session.isPlaced = false;
+  session.mode.value = "build";
+  session.model.value = undefined;
+  session.choices.value = {};
 }
 
 /** The number of the next request. */

@@ -1,8 +1,9 @@
 import type { SessionMeta } from "../../../shared/protocol/agent-events.ts";
 import { isUnbegun } from "../kept/kept-drafts.ts";
-import { giveBack, type Session } from "../session/session.ts";
+import { giveBack, type Session, takeOut } from "../session/session.ts";
 import { hasContent, joinWritings } from "../writing/writing.ts";
 import type { KnownSessions } from "./known-sessions.ts";
+import { takeChoices } from "./opened-sessions.ts";
 
 /** Sets the session's id, at its start or after the person has gone back to an earlier request. */
 export function nameSession(known: KnownSessions, session: Session, sessionId: string): void {
@@ -27,14 +28,18 @@ export function followIds(known: KnownSessions, listed: readonly SessionMeta[]):
   const written = layout.writtenFor();
   for (const { id, formerIds = [] } of listed) {
     for (const former of formerIds) {
+      const sent = layout.perhapsSent.get(former);
+      if (sent && layout.perhapsSent.delete(former)) takeOut(opened.draft(), sent);
       const session = opened.byKey(former);
       const isBehind = session?.id.peek() === former;
       if (!isBehind && !written.has(former)) continue;
       const present = opened.byKey(id);
       // The answer to the person's own step will tell the id.
       if (isBehind && (session.isRewinding || present)) continue;
+      // When its id and the list arrive together, a session's own text is still stored under the former id.
+      const isOwn = !isBehind && present === session;
       const [shown, left] = isBehind ? [session, layout.draftOf(id)] : [present, layout.draftOf(former)];
-      if (shown && hasContent(left)) giveBack(shown, left);
+      if (shown && !isOwn && hasContent(left)) giveBack(shown, left);
       layout.moveTexts(former, id);
       if (!isBehind) continue;
       nameSession(known, session, id);
@@ -49,5 +54,8 @@ export function followIds(known: KnownSessions, listed: readonly SessionMeta[]):
  */
 export function returnUnbegun({ layout, opened }: KnownSessions, draftId: string): void {
   if (!isUnbegun(draftId) || opened.byKey(draftId) || !layout.writtenFor().has(draftId)) return;
-  giveBack(opened.draft(), joinWritings(layout.takeWaiting(draftId)));
+  const { choices } = layout.draftOf(draftId);
+  const draft = opened.draft();
+  if (choices && !hasContent(draft.writing.peek())) takeChoices(draft, choices);
+  giveBack(draft, joinWritings(layout.takeWaiting(draftId)));
 }

@@ -40,11 +40,13 @@ export function takeChangedList(
   known: KnownSessions,
   push: Extract<BridgePush, { kind: "sessions-changed" }>,
 ): void {
-  known.withheld.value = push.withheld ?? 0;
+  const { archived, list, withheld } = known;
+  withheld.value = push.withheld ?? 0;
   const listed = new Set(push.sessions.map(({ id }) => id));
-  const hasLost = known.list.peek().some(({ id }) => !listed.has(id));
+  const hasLost = list.peek().some(({ id }) => !listed.has(id));
+  const hasBack = archived.peek().some(({ id }) => listed.has(id));
   // Only the complete list distinguishes archived sessions from deleted ones.
-  if (hasLost) void readList(known).catch(() => takeList(known, push.sessions));
+  if (hasLost || hasBack) void readList(known).catch(() => takeList(known, push.sessions));
   else takeList(known, push.sessions);
 }
 

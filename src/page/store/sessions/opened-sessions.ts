@@ -1,12 +1,35 @@
 import { effect } from "@preact/signals";
-import { DRAFT_PREFIX } from "../kept/kept-drafts.ts";
+import { asString } from "../../../shared/text/json-values.ts";
+import { type Choices, DRAFT_PREFIX } from "../kept/kept-drafts.ts";
 import type { Layout } from "../kept/layout.ts";
 import { newSession, type Session } from "../session/session.ts";
+import { dictationOf } from "../writing/dictation.ts";
 import { writingOf } from "../writing/references.ts";
 import { hasContent, joinWritings, NOTHING_WRITTEN } from "../writing/writing.ts";
 
 /** So many sessions stay in memory after the person has left them, so that returning is fast. */
 const KEPT_SESSIONS = 12;
+
+/** What the session's unsent text was written for. The host knows the place and the modes of a session that exists. */
+function choicesOf({ choices, folder, id, isPlaced, mode, model }: Session): Choices {
+  if (id.value !== null) return choices.value;
+  // Before the projects are known, no folder means nothing.
+  const place = (folder.value !== "" || isPlaced) && { folder: folder.value };
+  return { ...choices.value, ...place, mode: mode.value, ...(model.value && { model: model.value }) };
+}
+
+/** Makes a session begin as its text was written for. */
+export function takeChoices(session: Session, choices: Choices): void {
+  session.choices.value = choices;
+  if (session.id.peek() !== null) return;
+  const model = asString(choices.model);
+  if (typeof choices.folder === "string") {
+    session.folder.value = choices.folder;
+    session.isPlaced = true;
+  }
+  if (choices.mode === "plan") session.mode.value = choices.mode;
+  if (model) session.model.value = model;
+}
 
 /** The sessions in the page's memory, each with its unsent texts. */
 export interface OpenedSessions {
@@ -43,12 +66,16 @@ export function createOpenedSessions(
       const unsent = session.writing.value;
       const sent = session.sent.value;
       const writing = { ...unsent, ...(sent && joinWritings([sent, unsent])) };
-      const hasDraftFiles = session.id.value === null && writing.attachments.length > 0;
+      const isWritten = hasContent(writing);
+      const isDraft = session.id.value === null && isWritten;
+      const choices = isWritten || isStarting(session) ? choicesOf(session) : {};
       const key = draftKey(session);
       layout.keepDraft(key, {
         ...writing,
         ...(mode && { permissionMode: mode }),
-        ...(hasDraftFiles && { draftId: session.draftId }),
+        ...(session.writtenAt && { at: session.writtenAt }),
+        ...(isDraft && { draftId: session.draftId }),
+        ...(Object.keys(choices).length > 0 && { choices }),
       });
       return () => {
         if (draftKey(session) !== key) layout.keepDraft(key, NOTHING_WRITTEN);
@@ -86,6 +113,7 @@ export function createOpenedSessions(
         session.status.peek() !== "running" &&
         !hasContent(session.writing.peek()) &&
         session.attaching.peek().length === 0 &&
+        !dictationOf(session).peek() &&
         session.followUps.peek().length === 0,
     );
     for (const session of idle.slice(0, Math.max(0, opened.size - KEPT_SESSIONS))) letGo(session);
@@ -93,7 +121,9 @@ export function createOpenedSessions(
 
   const add = (session: Session) => {
     const sessionId = session.id.peek() ?? "";
-    const { permissionMode, draftId: _, ...writing } = layout.draftOf(sessionId);
+    const { permissionMode, draftId: _, at, choices, ...writing } = layout.draftOf(sessionId);
+    if (choices) takeChoices(session, choices);
+    if (sessionId && at) session.writtenAt = at;
     session.writing.value = writing;
     session.permissionMode.value = permissionMode;
     session.followUps.value = layout.followUps().get(sessionId) ?? [];
@@ -119,8 +149,9 @@ export function createOpenedSessions(
     draft() {
       const known = [...opened.keys()].find((session) => session.id.peek() === null && !isStarting(session));
       if (known) return known;
-      const draftId = layout.draftOf("").draftId;
-      const isFree = draftId !== undefined && !keys.has(draftId);
+      const { draftId, attachments } = layout.draftOf("");
+      // Its files are stored under its id.
+      const isFree = draftId !== undefined && attachments.length > 0 && !keys.has(draftId);
       const session = newSession(isFree ? draftId : DRAFT_PREFIX + crypto.randomUUID(), null, "");
       add(session);
       return session;

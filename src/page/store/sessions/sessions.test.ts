@@ -1,5 +1,5 @@
 import { expect, onTestFinished, test, vi } from "vitest";
-import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
+import type { AgentEvent, SessionMeta } from "../../../shared/protocol/agent-events.ts";
 import type { TimelineItem } from "../../../shared/timeline/timeline-item.ts";
 import { META, openWorkbench, shown, user, write } from "../workbench.fixture.ts";
 import { NOTHING_WRITTEN } from "../writing/writing.ts";
@@ -52,6 +52,15 @@ test("an archived session works in its own folder, also when it was open before 
   expect([early.folder.value, sessions.open("s2").folder.value]).toEqual(["/work", "/work"]);
 });
 
+test("a session that the host took out of the archive is among the others alone", async () => {
+  let meta: SessionMeta = { ...META, archived: true };
+  const { sessions, vorq } = openWorkbench({ "sessions/list": () => ({ sessions: [meta] }) });
+  await sessions.readList();
+  meta = META;
+  vorq.play.push({ kind: "sessions-changed", sessions: [meta] });
+  await vi.waitFor(() => expect([sessions.list.value, sessions.archived.value]).toEqual([[META], []]));
+});
+
 test("what is written for the next session stays while the last one starts, and after", async () => {
   let begin = () => {};
   const begun = new Promise<void>((resolve) => (begin = resolve));
@@ -71,6 +80,26 @@ test("what is written for the next session stays while the last one starts, and 
   begin();
   await sent;
   expect([layout.draftOf("").text, layout.draftOf("s1").text]).toEqual(["Second", "and then"]);
+});
+
+test("what is written right after a session's first request stays as it is when the session gets its id", async () => {
+  const { conversation, host, layout, sessions, vorq } = openWorkbench({
+    ...many,
+    "agent/start": () => new Promise(() => {}),
+  });
+  const session = sessions.draft();
+  write(session, "First");
+  void conversation.send(session);
+  const attachments = [{ path: "/a.png", width: 1, height: 1 }];
+  session.writing.value = { ...NOTHING_WRITTEN, text: "and then", attachments };
+  const { draftId } = session;
+  // Both arrive within one frame.
+  vorq.play.push({ kind: "session-adopted", draftId, sessionId: "s1", turnId: "t" });
+  vorq.play.push({ kind: "sessions-changed", sessions: [{ ...META, formerIds: [draftId] }] });
+  host.settle();
+  expect(session.writing.value).toMatchObject({ text: "and then", attachments });
+  expect(layout.draftOf("s1")).toMatchObject({ text: "and then", attachments });
+  expect([...layout.writtenFor()]).toEqual(["s1"]);
 });
 
 test("texts go along to the id that a session got after the page had ended, shown or not", async () => {

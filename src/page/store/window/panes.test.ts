@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import { connectHost } from "../../host/bridge.ts";
 import { playRecording } from "../../host/play-recording.ts";
+import type { Recording } from "../../host/recording.ts";
 import { createLayout } from "../kept/layout.ts";
 import { memory } from "../kept/storage.fixture.ts";
 import { createWorkbench } from "../workbench.ts";
@@ -10,9 +11,9 @@ const sessions = ["a", "b", "c"].map((id) => ({
   ...{ createdAt: 1, updatedAt: 1 },
 }));
 
-async function openWorkbench(storage = memory(), agentPanes = 1) {
+async function openWorkbench(storage = memory(), agentPanes = 1, answers: Recording["answers"] = {}) {
   const vorq = playRecording({
-    answers: { "sessions/list": { sessions }, "sessions/timeline": { entries: [] } },
+    answers: { "sessions/list": { sessions }, "sessions/timeline": { entries: [] }, ...answers },
     settings: { agentPanes },
   });
   const layout = createLayout(storage, memory());
@@ -93,6 +94,33 @@ test("what the host had not got when it ended stands in the console again", asyn
   const again = await openWorkbench(storage);
   const texts = [again.sessions.draft().writing.value.text, again.chats.unsent.peek().text.value];
   expect(texts).toEqual(["tidy up the cart", "why is it slow?"]);
+});
+
+test("what was sent just before the browser was killed does not stand in the console again", async () => {
+  const writing = (text: string) => ({ text, references: [], attachments: [] });
+  const storage = memory();
+  const { layout, sessions: opened } = await openWorkbench(storage);
+  const [draft, a, b] = [opened.draft(), opened.open("a"), opened.open("b")];
+  draft.writing.value = writing("tidy up");
+  a.writing.value = writing("go on");
+  b.writing.value = writing("go on");
+  layout.keepFollowUps("draft-2", [writing("another one")]);
+  layout.keepDraft("draft-2", writing("and then"));
+  // The browser has not stored what came after this.
+  layout.save();
+  const begun = sessions.map((meta) => ({ ...meta, formerIds: [draft.draftId, "draft-2"] }));
+  const again = await openWorkbench(storage, 1, {
+    "sessions/list": { sessions: begun.slice(0, 1) },
+    "sessions/timeline": ({ sessionId }) => {
+      const at = sessionId === "a" ? Date.now() : Date.now() - 60_000;
+      return { entries: [{ kind: "user", text: "go on", partId: "u", turnIndex: 0, at }] };
+    },
+  });
+  expect(again.sessions.draft().writing.value.text).toBe("and then");
+  const left = ["a", "b"].map((id) => again.sessions.open(id));
+  await vi.waitFor(() => expect(left.map(({ history }) => history.value)).toEqual(["read", "read"]));
+  // The second one was written after that request.
+  expect(left.map((session) => session.writing.value.text)).toEqual(["", "go on"]);
 });
 
 test("a request that an ending host gives back is stored at every moment", async () => {

@@ -129,7 +129,9 @@ function newSession(
   }
   claimIdentity(engine, identity.id);
   try {
-    if (!engine.registry.claimRegistryEntry(identity.id, newEntry(request, cwd, record, identity))) {
+    const draftId = subagentChild || request.scheduledRunId ? undefined : request.draftId;
+    const entry = newEntry(request, cwd, record, identity);
+    if (!engine.registry.claimRegistryEntry(identity.id, entry, draftId)) {
       throw writeFailure(
         t(
           "Não foi possível persistir a sessão no registro.",

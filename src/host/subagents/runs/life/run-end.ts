@@ -16,6 +16,7 @@ import { deliverPending } from "../result-delivery.ts";
 import { lastOf } from "./child-answer.ts";
 
 const STORE_END_AGAIN_MS = [1000, 10_000, 60_000];
+const MOST_OBJECTS_TRIED = 100;
 
 /** Sends the run's state to the parent's conversation. */
 export function publishRun(manager: ManagerState, run: SubagentRun): void {
@@ -170,15 +171,33 @@ function stepOutcome(live: LiveSubagentRun): { result: WorkflowStepResult } | { 
   if (live.finalResponse?.tooLarge) {
     return { error: t("O resultado da etapa excede 256 KiB.", "The step result exceeds 256 KiB.") };
   }
-  const answer = (live.finalResponse?.text ?? [...live.parts.values()].at(-1) ?? "").trim();
-  const json = answer.startsWith("```")
-    ? answer.replace(/^```(?:json)?\s*\n/, "").replace(/\n?```$/, "")
-    : answer;
+  const answer = objectIn(live.finalResponse?.text ?? [...live.parts.values()].at(-1) ?? "");
+  if (answer === undefined) {
+    return {
+      error: t(
+        "O agente desta etapa respondeu sem o resultado em JSON de que o fluxo precisa.",
+        "This step's agent answered without the JSON result that the workflow needs.",
+      ),
+    };
+  }
   try {
-    return { result: validateWorkflowStepResult(JSON.parse(json), live.run.workflow?.kind) };
+    return { result: validateWorkflowStepResult(answer, live.run.workflow?.kind) };
   } catch (error) {
     return { error: errorMessage(error) };
   }
+}
+
+/** The JSON object at the end of an answer. Models often write a sentence before it, or a code fence around it. */
+function objectIn(answer: string): unknown {
+  const end = answer.lastIndexOf("}") + 1;
+  for (const { index } of [...answer.matchAll(/\{\s*"/g)].slice(0, MOST_OBJECTS_TRIED)) {
+    try {
+      return JSON.parse(answer.slice(index, end));
+    } catch {
+      // The sentence before the object may contain braces too.
+    }
+  }
+  return undefined;
 }
 
 /** Removes the child's open questions and approvals from the parent's conversation. */

@@ -2,25 +2,29 @@ import { CLOUD_FOLDER } from "../../../../shared/places/place.ts";
 import { ModelMenu, PermissionMenu } from "../../../pieces/run-choices.tsx";
 import { firstModel } from "../../../store/account/models.ts";
 import type { Session } from "../../../store/session/session.ts";
-import { useWorkbench } from "../../../store/workbench.ts";
+import { useWorkbench, type Workbench } from "../../../store/workbench.ts";
 import { ChoiceMenu } from "../../../ui/surfaces/popup.tsx";
 import { texts } from "../texts.ts";
 
 const MODES = ["build", "plan"] as const;
 
+/** The model that the next request goes to; "" is the default. */
+export const modelOf = (session: Session, { sessions, settings }: Workbench): string =>
+  session.id.value === null ? firstModel(session, settings) : (sessions.metaOf(session)?.model ?? "");
+
 /** The choices of how the next request is carried out. */
 export function Choices({ session }: { session: Session }) {
-  const { conversation, sessions, settings } = useWorkbench();
+  const workbench = useWorkbench();
+  const { conversation, settings } = workbench;
   const { permissionMode } = settings.current.value;
   const isInCloud = session.folder.value === CLOUD_FOLDER;
-  const model =
-    session.id.value === null ? firstModel(session, settings) : (sessions.metaOf(session)?.model ?? "");
   return (
     <>
       {/* The agent in the cloud has no permission modes, and works on a computer of its own. */}
       {!isInCloud && (
         <>
           <ChoiceMenu
+            class="mode"
             name={texts.mode()}
             choices={MODES.map((mode) => ({
               value: mode,
@@ -39,7 +43,7 @@ export function Choices({ session }: { session: Session }) {
       <ModelMenu
         class="model"
         ofAccount={isInCloud}
-        chosen={model}
+        chosen={modelOf(session, workbench)}
         choose={(id) => conversation.setModel(session, id)}
       />
     </>

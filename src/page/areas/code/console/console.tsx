@@ -79,6 +79,7 @@ export function Console({ session, children, git, waits = false }: ConsoleProps)
           {consoleToolsOf(workbench).map(({ id, tool: Tool }) => (
             <Tool
               key={id}
+              writer={session}
               append={(words) => {
                 const writing = session.writing.peek();
                 session.writing.value = { ...writing, text: `${writing.text} ${words}`.trim() };

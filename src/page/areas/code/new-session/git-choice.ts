@@ -1,9 +1,10 @@
-import { type ReadonlySignal, type Signal, signal } from "@preact/signals";
+import { effect, type ReadonlySignal, type Signal, signal } from "@preact/signals";
 import type { GitPrep } from "../../../../shared/git/repo-info.ts";
 import { isElsewhere } from "../../../../shared/places/place.ts";
 import { errorMessage } from "../../../../shared/text/error-message.ts";
+import { asRecord, str } from "../../../../shared/text/json-values.ts";
 import type { Host } from "../../../host/bridge.ts";
-import type { Session } from "../../../store/session/session.ts";
+import { keepChoice, type Session } from "../../../store/session/session.ts";
 
 /** The branch of a new session, and whether it works in a copy of the folder. */
 export interface GitChoice {
@@ -27,20 +28,31 @@ const choices = new WeakMap<Session, GitChoice>();
 
 /** Kept with the session, so that the choice survives a failed start and a look at another session. */
 export function gitChoiceOf(host: Host, session: Session): GitChoice {
-  const choice = choices.get(session) ?? createGitChoice(host);
+  const choice = choices.get(session) ?? createGitChoice(host, session);
   choices.set(session, choice);
   return choice;
 }
 
-function createGitChoice(host: Host): GitChoice {
+function createGitChoice(host: Host, session: Session): GitChoice {
+  const kept = asRecord(session.choices.peek().git);
   const branches = signal<readonly string[] | null>(null);
   const refusal = signal("");
   const current = signal("");
-  const base = signal("");
-  const isSeparate = signal(false);
-  const newBranch = signal("");
+  const base = signal(str(kept?.base));
+  const isSeparate = signal(kept?.isSeparate === true);
+  const newBranch = signal(str(kept?.newBranch));
   const problem = signal("");
-  let cwd = "";
+  let cwd = str(kept?.folder);
+  effect(() => {
+    const isChosen = base.value !== "" && (isSeparate.value || base.value !== current.value);
+    const chosen = {
+      folder: cwd,
+      base: base.value,
+      isSeparate: isSeparate.value,
+      newBranch: newBranch.value,
+    };
+    keepChoice(session, "git", isChosen ? chosen : undefined);
+  });
 
   const read = async (folder: string, isInReach: boolean) => {
     const isKnown = folder === cwd && base.peek() !== "";
@@ -48,6 +60,7 @@ function createGitChoice(host: Host): GitChoice {
     if (!isKnown) {
       branches.value = folder === "" ? [] : null;
       refusal.value = "";
+      base.value = "";
       newBranch.value = "";
       problem.value = "";
     }
@@ -60,9 +73,14 @@ function createGitChoice(host: Host): GitChoice {
     if (cwd !== folder) return;
     refusal.value = refused;
     branches.value = repo ? known.branches : [];
-    if (!repo) return;
+    if (!repo || known.branches.length === 0) {
+      base.value = "";
+      return;
+    }
+    // Only a branch that the person has chosen stays, also when it is gone: the start then fails.
+    const isChosen = isKnown && base.peek() !== current.peek();
     current.value = repo.currentBranch;
-    if (!isKnown || !known.branches.includes(base.peek())) base.value = repo.currentBranch;
+    if (!isChosen) base.value = repo.currentBranch;
     if (isSeparate.peek()) await suggest(folder);
   };
   const suggest = async (folder: string) => {
@@ -95,7 +113,7 @@ function createGitChoice(host: Host): GitChoice {
       if (newBranch.peek() === name) problem.value = answer.ok ? "" : answer.reason;
     },
     chosen() {
-      if (!branches.peek()?.length) return undefined;
+      if (base.peek() === "") return undefined;
       if (isSeparate.peek() && !isElsewhere(cwd)) {
         return { worktree: true, branch: newBranch.peek().trim(), baseBranch: base.peek() };
       }

@@ -99,8 +99,11 @@ export function NewSession({ session }: { session: Session }) {
       <div class="dock">
         <Problem session={session} />
         <Console session={session} git={git.chosen}>
-          {!isCloud && isInReach() && <BranchChoice git={git} folder={session.folder.value} />}
-          {!isInReach() && <span class="faint">{texts.branchesLater()}</span>}
+          {isCloud ? null : isInReach() ? (
+            <BranchChoice git={git} folder={session.folder.value} />
+          ) : (
+            <span class="faint">{texts.branchesLater()}</span>
+          )}
         </Console>
       </div>
     </>

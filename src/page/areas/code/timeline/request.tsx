@@ -22,7 +22,7 @@ import { AttachedPicture, isImage } from "../attachments/picture.tsx";
 import { texts as codeTexts } from "../texts.ts";
 import { editedRequests } from "./edited-requests.ts";
 import { texts } from "./texts.ts";
-import { PerhapsYours, UndoDialog } from "./undo-dialog.tsx";
+import { FilesChanged, PerhapsYours, UndoDialog } from "./undo-dialog.tsx";
 
 /** Longer requests are cut at first, since they would cover too much of the text below. */
 const LONG_CHARACTERS = 600;
@@ -39,11 +39,18 @@ export function RequestStrip({ id, session, request }: RequestProps) {
   const { layout } = useWorkbench();
   const isEditing = useSignal(request.turnIndex in editedRequests(session, layout).peek());
   const isWhole = useSignal(false);
+  const changed = useSignal<TurnRestorePreview | undefined>(undefined);
   if (isEditing.value) {
     const close = () => {
       isEditing.value = false;
+      changed.value = undefined;
     };
-    return <RequestEditor id={id} session={session} request={request} close={close} />;
+    const lookAgain = (preview: TurnRestorePreview) => {
+      changed.value = preview;
+      isEditing.value = true;
+    };
+    const ends = { close, lookAgain };
+    return <RequestEditor id={id} session={session} request={request} changed={changed.value} {...ends} />;
   }
   const isMarked = session.marks.value.some((mark) => isSameChapter(mark, request));
   const isLong = request.text.length > LONG_CHARACTERS || request.text.split("\n").length > LONG_LINES;
@@ -163,15 +170,18 @@ interface EditorProps {
   id: string;
   session: Session;
   request: TurnRequest;
+  /** The files that the request would take back, after they have changed while it was written anew. */
+  changed: TurnRestorePreview | undefined;
   close: () => void;
+  lookAgain: (changed: TurnRestorePreview) => void;
 }
 
-function RequestEditor({ id, session, request, close }: EditorProps) {
+function RequestEditor({ id, session, request, changed, close, lookAgain }: EditorProps) {
   const { conversation, layout } = useWorkbench();
   const { turnIndex } = request;
   const edited = editedRequests(session, layout);
   const restores = useRef<HTMLInputElement>(null);
-  const [restored, setRestored] = useState<TurnRestorePreview>();
+  const [restored, setRestored] = useState(changed);
   /** Shows the same warning as before an undo. */
   const look = async (isWanted: boolean) => {
     const preview = isWanted ? await conversation.previewRestore(session, turnIndex) : undefined;
@@ -196,7 +206,13 @@ function RequestEditor({ id, session, request, close }: EditorProps) {
     edited.value = Object.fromEntries(others.filter(([other]) => Number(other) < turnIndex));
     // The requests after this one are removed, but edited texts of them are given back to the person.
     for (const [other, unsent] of others) if (Number(other) > turnIndex) giveBack(session, unsent);
-    void conversation.edit(session, turnIndex, next, restores.current?.checked === true);
+    // Without a preview, the host has to tell first what is lost.
+    const files = restores.current?.checked ? (restored ?? { asOf: "" }) : undefined;
+    void conversation.edit(session, turnIndex, next, files).then((preview) => {
+      if (!preview) return;
+      edited.value = { ...edited.peek(), [turnIndex]: next };
+      lookAgain(preview);
+    });
   };
   return (
     <EditForm
@@ -219,6 +235,7 @@ function RequestEditor({ id, session, request, close }: EditorProps) {
       below={
         <>
           <small class="faint">{texts.editWarning()}</small>
+          {changed && restored === changed && <FilesChanged />}
           {restored && <PerhapsYours preview={restored} />}
         </>
       }
@@ -228,6 +245,7 @@ function RequestEditor({ id, session, request, close }: EditorProps) {
             <input
               type="checkbox"
               ref={restores}
+              defaultChecked={changed !== undefined}
               // If the preview fails, the files are still restored, and that reports what failed.
               onChange={(event) => void look(event.currentTarget.checked).catch(() => {})}
             />

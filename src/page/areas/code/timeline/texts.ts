@@ -69,6 +69,7 @@ export const texts = {
 
   runFailed: () => text("A execução falhou.", "The run failed."),
   cancelled: () => text("Interrompida por você", "Stopped by you"),
+  interrupted: () => text("Interrompido", "Interrupted"),
   unanswered: () => text("Terminou sem resposta", "Ended without an answer"),
   compacted: (before?: number, after?: number) =>
     before !== undefined && after !== undefined

@@ -49,7 +49,9 @@ export function TurnView({ session, turn }: { session: Session; turn: Turn }) {
       {turn.request && <RequestPictures request={turn.request} />}
       <Blocks session={session} turn={turn} />
       {turn.isUndone.value && <Undone turn={turn} />}
-      {isUnanswered.value && <p class="note">{texts.unanswered()}</p>}
+      {isUnanswered.value && (
+        <p class="note">{turn.items.value.some(isInterrupted) ? texts.interrupted() : texts.unanswered()}</p>
+      )}
     </section>
   );
 }
@@ -90,6 +92,9 @@ export function Blocks({ session, turn }: { session: Session; turn: Turn }) {
 
 /** Whether the turn was cut off: normally the agent writes a text after its last step. */
 const isCutOff = (last: Item | undefined) => !last || last.kind === "tool" || last.kind === "thought";
+
+const isInterrupted = (item: Item) =>
+  item.kind === "tool" && item.result.value === null && !item.isRefused.value;
 
 const isEdit = (item: Item) => item.kind === "tool" && item.result.value?.detail !== undefined;
 
@@ -138,8 +143,9 @@ interface WorkProps {
 
 function Work({ session, turn, work, newestEdit, found }: WorkProps) {
   const { settings } = useWorkbench();
-  const { items, isFolded, spanMs } = work;
+  const { items, spanMs } = work;
   const staysInSight = (item: Item) => hasFailed(item) || opensApp(item) || isUnfinished(session, turn, item);
+  const isFolded = work.isFolded && !items.every(staysInSight);
   // A block in which the person has opened something stays open when the turn ends, and also after that is closed.
   const isHeld = useRef(false);
   isHeld.current ||=

@@ -19,6 +19,7 @@ export function UndoDialog({ session, turnIndex, close }: UndoProps) {
   const { conversation } = useWorkbench();
   const [preview, setPreview] = useState<TurnRestorePreview>();
   const [problem, setProblem] = useState("");
+  const [hasChanged, setChanged] = useState(false);
   const [isUndoing, setUndoing] = useState(false);
   useEffect(() => {
     conversation
@@ -29,7 +30,13 @@ export function UndoDialog({ session, turnIndex, close }: UndoProps) {
   const undo = async () => {
     setUndoing(true);
     try {
-      const { failed: untouched, reason } = await conversation.restore(session, turnIndex);
+      const result = await conversation.restore(session, turnIndex, preview ?? {});
+      const { failed: untouched, reason, changed } = result;
+      if (changed) {
+        setPreview(changed);
+        setChanged(true);
+        return setUndoing(false);
+      }
       // The files left out were listed before the undo.
       const failed = untouched.filter((path) => !preview?.leftOut?.includes(path));
       if (failed.length === 0 && !reason) return close();
@@ -48,6 +55,7 @@ export function UndoDialog({ session, turnIndex, close }: UndoProps) {
       )}
       {canUndo && (
         <>
+          {hasChanged && <FilesChanged />}
           <Files title={texts.undoRestored()} files={preview.restored} />
           <Files title={texts.undoDeleted()} files={preview.deleted} />
           <PerhapsYours preview={preview} />
@@ -72,6 +80,12 @@ export function UndoDialog({ session, turnIndex, close }: UndoProps) {
     </Dialog>
   );
 }
+
+export const FilesChanged = () => (
+  <p class="problem" role="alert">
+    {restoreTexts.changed()}
+  </p>
+);
 
 /** The files in which an undo may remove the person's own work. */
 export function PerhapsYours({ preview }: { preview: TurnRestorePreview }) {

@@ -22,13 +22,11 @@ interface WorkflowStepProps {
 
 /** A workflow in three lines: parallel reviews, the fix, the verification. */
 export function WorkflowStep({ session, turn, item }: WorkflowStepProps) {
-  const view = workflowOf(item, turn, session.runs.value.values());
+  const view = workflowOf(item, turn, session.runs.value.values(), session.turns.value);
   const isRunning = item.result.value === null && turn.running.value;
   const isOpen = item.open.value ?? (isRunning || view.stoppedAt !== undefined);
   const cells = WORKFLOW_STEP_KINDS.flatMap((kind) => view.cells[kind]);
-  // If resuming was refused, all steps are older than this call.
-  const since = item.startedAt ?? turn.request?.at ?? 0;
-  const isRefused = item.result.value?.isError === true && cells.every(({ run }) => run.createdAt < since);
+  const isRefused = item.result.value?.isError === true && cells.length === 0;
   const { verb } = stepText(item, isRunning ? "runs" : isRefused ? "tried" : "ran", session.folder.value);
   const begun = item.startedAt ?? cells.find(({ isFromBefore }) => !isFromBefore)?.run.createdAt;
   const end = isRunning ? secondClock.value : (item.endedAt ?? cells.at(-1)?.run.finishedAt);

@@ -56,6 +56,34 @@ test("each call shows its own part of a workflow that was taken up again", () =>
   expect(inShort(first, runs)).toEqual(["mend", ...begun, "verify"]);
 });
 
+test("a refused or stopped call shows nothing of the later one that resumes the workflow", () => {
+  const failure = (name: string, args: object) => {
+    const item = call(name, args);
+    item.result.value = { output: "Inspect interrupted effects", isError: true };
+    return item;
+  };
+  const first = call("workflow_run", { name: "mend" }, "interrupted");
+  const refusedStart = failure("workflow_run", { name: "mend" });
+  const [refused, stopped] = [1, 2].map(() => failure("workflow_resume", { runId: "w1" }));
+  const last = call("workflow_resume", { runId: "w1" }, "completed", 3);
+  const all = [refusedStart, first, refused, stopped, last].flatMap((item) => item ?? []);
+  const runs = [run(["file", "review", 1], true), run(["mend", "fix", 1])];
+  if (refused) refused.endedAt = moment++;
+  runs.push(run(["mend", "fix", 2]), run(["mend", "fix", 3], true), run(["check", "verify", 3], true));
+  const turn = newTurn(null, all);
+  const shown = all.map((item) => {
+    const { cells, stoppedAt } = workflowOf(item, turn, runs);
+    return [cells.fix.map(({ attempt }) => attempt), cells.verify.length, stoppedAt];
+  });
+  expect(shown).toEqual([
+    [[], 0, "review"],
+    [[1], 0, "fix"],
+    [[], 0, "review"],
+    [[2], 0, "fix"],
+    [[3], 1, undefined],
+  ]);
+});
+
 test("a call that has not answered yet shows the workflow that began with it", () => {
   const earlier = run(["file", "review", 1, "w0"], true);
   const item = call("workflow_run", { name: "mend" });

@@ -29,6 +29,7 @@ interface WorkflowView {
   stoppedAt: WorkflowStepKind | undefined;
 }
 
+type Stretch = Pick<NonNullable<SubagentRun["workflow"]>, "runId" | "epoch">;
 type RunOfStep = SubagentRun & Required<Pick<SubagentRun, "workflow">>;
 
 /** Whether this call runs a workflow. */
@@ -40,17 +41,21 @@ export function hasStopped(item: Item): boolean {
   return status !== undefined && status !== "completed";
 }
 
-/** The state of a call's workflow: each step with its latest attempt. */
-export function workflowOf(item: ToolItem, turn: Turn, runs: Iterable<SubagentRun>): WorkflowView {
-  const all = [...runs].filter((run): run is RunOfStep => run.workflow !== undefined);
-  const id = idOf(item, turn, all);
-  const own = all.filter(({ workflow }) => workflow.runId === id).sort((a, b) => a.createdAt - b.createdAt);
-  const last = Math.max(1, ...own.map(({ workflow }) => workflow.epoch));
-  const epoch = item.name === "workflow_run" ? 1 : Number(answered(item, "epoch") ?? last);
+/** The state of a call's workflow: each step with its latest attempt. `turns` may have other calls for it. */
+export function workflowOf(
+  item: ToolItem,
+  turn: Turn,
+  runs: Iterable<SubagentRun>,
+  turns: readonly Turn[] = [turn],
+): WorkflowView {
+  const all = [...runs]
+    .filter((run): run is RunOfStep => run.workflow !== undefined)
+    .sort((a, b) => a.createdAt - b.createdAt);
+  const { runId, epoch } = stretchOf(item, turn, all, turns) ?? { epoch: 0 };
+  const own = all.filter(({ workflow }) => workflow.runId === runId && workflow.epoch <= epoch);
   const steps = new Map<string, WorkflowCell>();
   for (const run of own) {
     const { stepId, epoch: since } = run.workflow;
-    if (since > epoch) continue;
     const attempt = (steps.get(stepId)?.attempt ?? 0) + 1;
     steps.set(stepId, { stepId, run, isFromBefore: since < epoch, attempt });
   }
@@ -80,15 +85,35 @@ export function isPassed({ run }: WorkflowCell): boolean {
 export const isUnderWay = ({ run }: WorkflowCell) => !isSubagentRunTerminal(run.status);
 
 /**
- * The id of the call's workflow. Before the answer, only a call that resumes a workflow contains it; for a new one it
- * is found among the runs.
+ * The workflow that the call ran, and the epoch: each resumption begins a new one. Only the answer tells them; for a
+ * call that was stopped or still goes on they are found among the steps that began meanwhile, without those of which
+ * another call tells. A refused call began nothing.
  */
-function idOf(item: ToolItem, { request }: Turn, runs: readonly RunOfStep[]): string | undefined {
-  const known = str(item.args.runId) || answered(item, "id");
-  if (known) return known;
-  const since = item.startedAt ?? request?.at ?? 0;
-  return runs.filter(({ createdAt }) => createdAt >= since).sort((a, b) => a.createdAt - b.createdAt)[0]
-    ?.workflow.runId;
+function stretchOf(
+  item: ToolItem,
+  turn: Turn,
+  runs: readonly RunOfStep[],
+  turns: readonly Turn[],
+): Stretch | undefined {
+  const told = toldStretch(item);
+  if (told) return told;
+  const others = turns.flatMap(({ items }) => items.value).flatMap((other) => toldStretch(other) ?? []);
+  const since = item.startedAt ?? turn.request?.at ?? 0;
+  const until = item.endedAt ?? turn.endedAt ?? Number.POSITIVE_INFINITY;
+  const mayBegin = ({ runId, epoch }: Stretch) =>
+    item.name === "workflow_run" ? epoch === 1 : epoch > 1 && runId === item.args.runId;
+  return runs
+    .filter(({ createdAt }) => createdAt >= since && createdAt <= until)
+    .map(({ workflow }) => workflow)
+    .filter(mayBegin)
+    .find(({ runId, epoch }) => !others.some((other) => other.runId === runId && other.epoch === epoch));
+}
+
+function toldStretch(item: Item): Stretch | undefined {
+  if (item.kind !== "tool" || !drivesWorkflow(item)) return undefined;
+  const runId = answered(item, "id");
+  const epoch = item.name === "workflow_run" ? 1 : Number(answered(item, "epoch"));
+  return runId && epoch ? { runId, epoch } : undefined;
 }
 
 /** A value at the beginning of the answer; its end may be cut. */

@@ -1,0 +1,82 @@
+import { lstat, mkdir, readFile, rm } from "node:fs/promises";
+import { join } from "node:path";
+import type { GitResult } from "../command/git-result.ts";
+import { runGit } from "../command/run-git.ts";
+import type { RepositoryFolders } from "../repository.ts";
+import { plainGitFolder } from "./own-bytes.ts";
+import { CAPTURE_TIMEOUT_MS } from "./working-tree.ts";
+
+/** A folder for the files of a snapshot. */
+export interface UnpackedSnapshot {
+  /** Where a file is once it has been written. */
+  placeOf(path: string): string;
+  /** Writes files as they stood. After a failure, any of them may be missing or cut off. */
+  write(paths: readonly string[], environment?: Readonly<Record<string, string>>): Promise<GitResult>;
+  remove(): Promise<void>;
+}
+
+/** `ownBytes` are the snapshot's files to which no rule may be applied. */
+export async function unpackSnapshot(
+  repository: RepositoryFolders,
+  commit: string,
+  ownBytes: readonly string[],
+): Promise<UnpackedSnapshot> {
+  const { folder, environment: plain } = await plainGitFolder(repository);
+  const [out, empty] = [join(folder, "files/"), join(folder, "empty")];
+  const own = new Set(ownBytes);
+  const git = (args: readonly string[], environment: Readonly<Record<string, string>>, input = "") => {
+    const index = { GIT_INDEX_FILE: join(folder, "index") };
+    return runGit(args, repository.root, CAPTURE_TIMEOUT_MS, { ...index, ...environment }, { input });
+  };
+  await mkdir(empty);
+  // In an empty working tree, git goes by the rules that the snapshot holds.
+  const withItsRules = { GIT_WORK_TREE: empty };
+  const read = await git(["read-tree", commit], withItsRules);
+  return {
+    placeOf: (path) => join(out, path),
+    async write(paths, environment) {
+      let last = read;
+      for (const isOwn of [false, true]) {
+        const some = paths.filter((path) => own.has(path) === isOwn);
+        if (some.length === 0 || !last.ok) continue;
+        const names = some.map((path) => `${path}\0`).join("");
+        const checkOut = ["checkout-index", "--force", `--prefix=${out}`, "-z", "--stdin"];
+        last = await git(checkOut, { ...environment, ...(isOwn ? plain : withItsRules) }, names);
+      }
+      return last;
+    },
+    remove: () => rm(folder, { recursive: true, force: true }).catch(() => {}),
+  };
+}
+
+/**
+ * Those files of a snapshot that still stand in the folder as they did then. Asked when rules have changed since: git
+ * then stores the same bytes in another way.
+ */
+export async function stillTheSame(
+  repository: RepositoryFolders,
+  commit: string,
+  ownBytes: readonly string[],
+  paths: readonly string[],
+): Promise<string[]> {
+  const unpacked = await unpackSnapshot(repository, commit, ownBytes);
+  try {
+    await unpacked.write(paths, { GIT_LFS_SKIP_SMUDGE: "1" });
+    const same: string[] = [];
+    for (const path of paths) {
+      const files = [unpacked.placeOf(path), join(repository.root, path)];
+      if (await areEqual(files).catch(() => false)) same.push(path);
+    }
+    return same;
+  } finally {
+    await unpacked.remove();
+  }
+}
+
+async function areEqual(files: readonly string[]): Promise<boolean> {
+  const [one, other] = await Promise.all(files.map((file) => lstat(file)));
+  if (!one?.isFile() || !other?.isFile() || one.size !== other.size) return false;
+  if ((one.mode & 0o100) !== (other.mode & 0o100)) return false;
+  const [bytes, others] = await Promise.all(files.map((file) => readFile(file)));
+  return bytes !== undefined && others !== undefined && bytes.equals(others);
+}

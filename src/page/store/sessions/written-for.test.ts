@@ -1,0 +1,127 @@
+import { expect, test, vi } from "vitest";
+import type { RepoInfo } from "../../../shared/git/repo-info.ts";
+import { CLOUD_FOLDER } from "../../../shared/places/place.ts";
+import type { SessionMeta } from "../../../shared/protocol/agent-events.ts";
+import { cloudChoice } from "../../areas/cloud/state.ts";
+import { gitChoiceOf } from "../../areas/code/new-session/git-choice.ts";
+import { connectHost } from "../../host/bridge.ts";
+import { playRecording } from "../../host/play-recording.ts";
+import { createLayout } from "../kept/layout.ts";
+import { memory } from "../kept/storage.fixture.ts";
+import type { Session } from "../session/session.ts";
+import { META, write } from "../workbench.fixture.ts";
+import { createWorkbench } from "../workbench.ts";
+
+/** What a page finds that begins with this storage. */
+async function begin(storage = memory(), sessions: readonly SessionMeta[] = []) {
+  const vorq = playRecording({
+    answers: {
+      "workspace/recents": { dirs: ["/shop", "/blog"] },
+      "app/git/worktrees": { worktrees: [] },
+      "sessions/list": { sessions: [...sessions] },
+      "git/info": { repo: { currentBranch: "main" } as RepoInfo },
+      "git/branches": { branches: ["main", "next"] },
+      "agent/start": () => new Promise(() => {}),
+    },
+  });
+  const host = connectHost(vorq, queueMicrotask);
+  const layout = createLayout(storage, memory());
+  const workbench = createWorkbench(host, [], layout);
+  await workbench.projects.read();
+  const session = workbench.sessions.draft();
+  workbench.projects.suggest(session);
+  const again = (listed?: readonly SessionMeta[]) => {
+    layout.save();
+    return begin(storage, listed);
+  };
+  return { ...workbench, session, again };
+}
+
+const placeOf = ({ folder, mode, model }: Session) => [folder.value, mode.value, model.value];
+
+test("a request that waits in the console is still for the same place, mode and model after a restart", async () => {
+  for (const folder of ["/blog", "/gone", "remote://gone/srv", ""]) {
+    const first = await begin();
+    first.projects.choose(first.session, folder);
+    first.session.mode.value = "plan";
+    first.session.model.value = "atlas";
+    write(first.session, "remove the old logs");
+    const second = await first.again();
+    expect(placeOf(second.session)).toEqual([folder, "plan", "atlas"]);
+    // Without the text, the next session is like any other.
+    write(second.session, "");
+    expect(placeOf((await second.again()).session)).toEqual(["/shop", "build", undefined]);
+  }
+});
+
+test("a request that was being started when the page ended returns with its place", async () => {
+  const first = await begin();
+  first.projects.choose(first.session, "/blog");
+  first.session.mode.value = "plan";
+  write(first.session, "go");
+  void first.conversation.send(first.session);
+  const { session } = await first.again();
+  expect([session.writing.value.text, ...placeOf(session)]).toEqual(["go", "/blog", "plan", undefined]);
+});
+
+test("what a session was begun with is not left to the next one when the page ended right after", async () => {
+  const first = await begin();
+  first.session.mode.value = "plan";
+  first.session.model.value = "atlas";
+  write(first.session, "go");
+  const second = await first.again([{ ...META, formerIds: [first.session.draftId] }]);
+  await second.sessions.readList();
+  const { writing } = second.session;
+  expect([writing.value.text, ...placeOf(second.session)]).toEqual(["", "/shop", "build", undefined]);
+});
+
+test("a text stays with the folder for which it was begun, whatever is used meanwhile", async () => {
+  const { projects, session, sessions } = await begin();
+  write(session, "half a thought");
+  const other = sessions.open("s1");
+  projects.choose(other, "/blog");
+  await projects.settle(other);
+  projects.suggest(session);
+  expect([projects.recent.value[0], session.folder.value]).toEqual(["/blog", "/shop"]);
+});
+
+test("the branch and the cloud's repositories come back with the text", async () => {
+  const first = await begin();
+  const read = async ({ host, session }: typeof first) => {
+    const git = gitChoiceOf(host, session);
+    git.read("/shop", true);
+    await vi.waitFor(() => expect(git.branches.value).toEqual(["main", "next"]));
+    return git;
+  };
+  write(first.session, "go");
+  const git = await read(first);
+  expect(git.chosen()).toBeUndefined();
+  git.separate(true);
+  git.newBranch.value = "mine";
+  const chosen = { worktree: true, branch: "mine", baseBranch: "main" };
+  const second = await first.again();
+  // Also when the request is sent before the branches are known.
+  expect(gitChoiceOf(second.host, second.session).chosen()).toEqual(chosen);
+  expect((await read(second)).chosen()).toEqual(chosen);
+
+  second.projects.choose(second.session, CLOUD_FOLDER);
+  const cloud = cloudChoice(second.session);
+  cloud.environment.value = { environmentId: 7, name: "Ana" };
+  cloud.repositories.value = [{ repositoryId: 1, ref: "next" }];
+  cloud.needsSetup.value = true;
+  const third = cloudChoice((await second.again()).session);
+  expect([third.environment.value, third.repositories.value, third.needsSetup.value]).toEqual([
+    { environmentId: 7, name: "Ana" },
+    [{ repositoryId: 1, ref: "next" }],
+    true,
+  ]);
+});
+
+test("a chat's question waits for the model that was chosen for it", async () => {
+  const first = await begin();
+  const chat = first.chats.unsent.value;
+  chat.model.value = "atlas";
+  chat.text.value = "why?";
+  const { chats } = await first.again();
+  expect([chats.unsent.value.text.value, chats.unsent.value.model.value]).toEqual(["why?", "atlas"]);
+});
