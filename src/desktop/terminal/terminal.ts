@@ -8,8 +8,6 @@ import { isRunning } from "../../host/state/running-process.ts";
  */
 const HOLD_ABOVE = 524_288;
 const GO_ON_AT = 131_072;
-/** While the page takes in one piece, it draws nothing and answers no key. */
-const PIECE = 65_536;
 const GATHER_MS = 12;
 const LOOK_FOR_END_MS = 50;
 
@@ -101,9 +99,7 @@ export class Terminal {
     this.#waiting = "";
     this.#sent += text.length;
     this.#isFull = this.#sent > HOLD_ABOVE;
-    for (let from = 0; from < text.length; from += PIECE) {
-      this.#tell.output(text.slice(from, from + PIECE));
-    }
+    this.#tell.output(text);
     this.#goOn();
     this.#gathering = setTimeout(() => this.#send(), GATHER_MS);
   }

@@ -25,12 +25,10 @@ function open(remoteShells?: RemoteTerminals) {
   ends.push(() => host.dispose?.());
   const { page } = window;
   let text = "";
-  const lengths: number[] = [];
   const read = () => {
     for (const { value } of page.sent.splice(0)) {
       const { data, exitCode } = value as { data: string; exitCode?: number };
       text += exitCode === undefined ? data : `[${exitCode}]`;
-      if (exitCode === undefined) lengths.push(data.length);
     }
     return text;
   };
@@ -43,7 +41,7 @@ function open(remoteShells?: RemoteTerminals) {
     }) as Promise<TerminalSpawned>;
   const say = (name: string, message: object, from: FakePage = page) =>
     from.post(`vorq:terminal/${name}`, message);
-  return { shell, page, host, read, lengths, spawn, say };
+  return { shell, page, host, read, spawn, say };
 }
 
 test("a shell runs in the wanted folder or at home, as wide as it is told", async () => {
@@ -65,8 +63,8 @@ test("a shell runs in the wanted folder or at home, as wide as it is told", asyn
   ]);
 });
 
-test("a program that prints for ever waits for whoever draws it, and leaves the page time for keys", async () => {
-  const { spawn, say, read, lengths } = open();
+test("a program that prints for ever waits for whoever draws it", async () => {
+  const { spawn, say, read } = open();
   const { id } = await spawn();
   say("write", { id, data: "yes ação\r" });
   const standsStill = async () => {
@@ -89,7 +87,6 @@ test("a program that prints for ever waits for whoever draws it, and leaves the 
   expect(await standsStill()).toBe(held);
   say("ack", { id, bytes: 100_000 });
   expect(await standsStill()).toBeGreaterThan(held + 400_000);
-  expect(Math.max(...lengths)).toBeLessThanOrEqual(65_536);
 });
 
 test("what a program printed before its end arrives, though nobody draws it", async () => {
