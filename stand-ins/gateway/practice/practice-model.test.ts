@@ -45,6 +45,7 @@ test.each<[string, [string, unknown][]]>([
   ["search for a+b", [["grep", { pattern: "a\\+b" }]]],
   ["Procure por “ação”", [["grep", { pattern: "ação" }]]],
   ["crie notas.txt com Olá, mundo", [["write", { path: "notas.txt", content: "Olá, mundo" }]]],
+  ["crie um arquivo notas.txt com Olá", [["write", { path: "notas.txt", content: "Olá" }]]],
   [
     "run npm test, then read log.txt",
     [

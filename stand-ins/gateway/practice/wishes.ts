@@ -64,10 +64,10 @@ const PATTERNS: [RegExp, Reader][] = [
       return { language: "en", kind: "replace", from, to, file };
     },
   ),
-  pattern(`crie ${FILE} com ${REST}`, ([file = "", content = ""]) => {
+  pattern(`crie (?:(?:um|o) arquivo )?${FILE} com ${REST}`, ([file = "", content = ""]) => {
     return { language: "pt", kind: "create", file, content };
   }),
-  pattern(`create ${FILE} with ${REST}`, ([file = "", content = ""]) => {
+  pattern(`create (?:(?:a|the) file )?${FILE} with ${REST}`, ([file = "", content = ""]) => {
     return { language: "en", kind: "create", file, content };
   }),
   pattern("(?:rode|roda|rodar|execute|executar) (?:todos )?(?:os )?testes", () => ({

@@ -86,7 +86,7 @@ export async function searchText(args: JsonRecord, surroundings: CallSurrounding
     const looks = [hitsOf(text, utf8Locale(), search)];
     // Also search files in an older encoding, in which an accented letter is one byte.
     if (western) looks.push(hitsOf(western, "C", search));
-    if (one.kind === "repository") {
+    if (one.kind === "repository" && hasAttributes(one.folder)) {
       const hidden = { ...search, how: ["-a"], paths: withoutDiff(paths), notes: new Set<string>() };
       // Some versions of git can't choose files by attribute.
       looks.push(hitsOf(text, utf8Locale(), hidden).catch(() => []));
@@ -105,6 +105,11 @@ export async function searchText(args: JsonRecord, surroundings: CallSurrounding
   }
   return textResult([...fitting, ...notes].join("\n"));
 }
+
+/** Whether the folder, or one above it in the same repository, has rules that may hide texts from git's searches. */
+const hasAttributes = (folder: string): boolean =>
+  existsSync(join(folder, ".gitattributes")) ||
+  (!existsSync(join(folder, ".git")) && dirname(folder) !== folder && hasAttributes(dirname(folder)));
 
 interface TextSearch {
   base: string;
