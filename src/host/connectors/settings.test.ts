@@ -148,7 +148,8 @@ test("a plugin reaches neither the environment by its address nor this computer 
 test("a token with invisible signs works, and one that was cut is told as that, in one's own server or a plugin's", async () => {
   const entry = {
     type: "http",
-    url: `${host.server.openUrl}?key=\${KEY}`,
+    // Any sign may stand in an address.
+    url: `${host.server.openUrl}?key=\${KEY}&shop=東京`,
     headers: { Authorization: `Bearer \${KEY}` },
   } as const;
   const plugin = { pluginId: "shop@market", pluginName: "shop", pluginRoot: host.root, dataDir: "" };

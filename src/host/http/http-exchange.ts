@@ -105,7 +105,10 @@ function addressOf(url: string) {
     agent: isLoopbackHostname(hostname) ? direct : agent,
     host: hostname.replace(/^\[|\]$/g, ""),
     port,
-    path: path.startsWith("/") ? path : `/${path}`,
+    // Signs that no request can carry are escaped, as browsers do.
+    path: (path.startsWith("/") ? path : `/${path}`).replace(/[^\x21-\x7e]+/g, (signs) =>
+      encodeURIComponent(Buffer.from(signs).toString()),
+    ),
   };
 }
 

@@ -78,8 +78,7 @@ export function entryProblem(entry: McpServerEntry): string | undefined {
   const { url = "", command = "", cwd = "", args = [], env = {}, headers = {} } = entry;
   const values = [url, command, cwd, ...args, ...Object.values(env)];
   if (values.some(isExecutableValue)) return executableProblem();
-  const [, path = ""] = /^https?:\/\/[^/?#]*(.*)/i.exec(url) ?? [];
-  return keyProblem([path, ...Object.values(headers)].join(" "));
+  return keyProblem(Object.values(headers).join(" "));
 }
 
 interface McpEntryOptions {
