@@ -1,5 +1,6 @@
-import { type Signal, signal } from "@preact/signals";
+import { signal } from "@preact/signals";
 import { text } from "../language.ts";
+import { onePer } from "../store/one-per.ts";
 import { useWorkbench, type Workbench } from "../store/workbench.ts";
 import { Icon } from "../ui/icons.tsx";
 import { ChoiceMenu } from "../ui/surfaces/popup.tsx";
@@ -7,7 +8,7 @@ import { folderName } from "../words/folders.ts";
 import "../ui/forms/settings-rows.css";
 
 /** The selected project, shared by all settings that belong to a project. */
-const choices = new WeakMap<Workbench, Signal<string | undefined>>();
+const choiceOf = onePer((_workbench: Workbench) => signal<string | undefined>(undefined));
 
 /** The project whose settings are shown; "" when there is none. */
 export function useChosenProject(): string {
@@ -41,10 +42,4 @@ export function ProjectChoice() {
       }
     />
   );
-}
-
-function choiceOf(workbench: Workbench): Signal<string | undefined> {
-  const choice = choices.get(workbench) ?? signal(undefined);
-  choices.set(workbench, choice);
-  return choice;
 }

@@ -6,6 +6,7 @@ import { asArray, str } from "../../../shared/text/json-values.ts";
 import type { Host } from "../../host/bridge.ts";
 import { keepBeside } from "../../store/kept/keep-beside.ts";
 import type { KeptDrafts } from "../../store/kept/kept-drafts.ts";
+import { onePer } from "../../store/one-per.ts";
 import type { Session } from "../../store/session/session.ts";
 import { NOTHING_WRITTEN } from "../../store/writing/writing.ts";
 import { pullRequestOf } from "./pull-request/pull-request-state.ts";
@@ -65,13 +66,7 @@ interface Standing {
 const MAIN_BRANCHES = ["main", "master"];
 const NOWHERE: Standing = { base: "", ahead: [], start: "" };
 
-const known = new WeakMap<Session, Changes>();
-
-export function changesOf(host: Host, session: Session, drafts: KeptDrafts): Changes {
-  const changes = known.get(session) ?? createChanges(host, session, drafts);
-  known.set(session, changes);
-  return changes;
-}
+export const changesOf = onePer(createChanges, (_host, session) => session);
 
 interface BegunCommit extends Pick<Changes, "message" | "sent"> {
   /** The files that the person has included or excluded. */

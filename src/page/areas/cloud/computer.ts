@@ -6,6 +6,7 @@ import {
   type CloudSessionLifecycle,
 } from "../../../shared/cloud/cloud-session.ts";
 import type { Host } from "../../host/bridge.ts";
+import { onePer } from "../../store/one-per.ts";
 import type { Session } from "../../store/session/session.ts";
 import { granted } from "./state.ts";
 
@@ -38,16 +39,7 @@ export function minutesLeft(
   return isOn && left < ABSOLUTE_EXPIRY_WARNING_MS ? Math.max(1, Math.round(left / 60_000)) : null;
 }
 
-const computers = new WeakMap<Session, Computer>();
-
-export function computerOf(host: Host, session: Session): Computer {
-  let computer = computers.get(session);
-  if (!computer) {
-    computer = createComputer(host, session);
-    computers.set(session, computer);
-  }
-  return computer;
-}
+export const computerOf = onePer(createComputer, (_host, session) => session);
 
 function createComputer(host: Host, session: Session): Computer {
   const lifecycle = signal<CloudSessionLifecycle | null>(null);

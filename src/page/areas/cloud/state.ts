@@ -11,6 +11,7 @@ import type {
 } from "../../../shared/cloud/cloud-repositories.ts";
 import { asArray, asNumber, asRecord, asString, str } from "../../../shared/text/json-values.ts";
 import type { Host } from "../../host/bridge.ts";
+import { onePer } from "../../store/one-per.ts";
 import { keepChoice, type Session } from "../../store/session/session.ts";
 import { texts } from "./texts.ts";
 
@@ -32,16 +33,7 @@ interface CloudAccount {
   nameOf(repositoryId: number): string;
 }
 
-const accounts = new WeakMap<Host, CloudAccount>();
-
-export function cloudAccount(host: Host): CloudAccount {
-  let account = accounts.get(host);
-  if (!account) {
-    account = createAccount(host);
-    accounts.set(host, account);
-  }
-  return account;
-}
+export const cloudAccount = onePer(createAccount);
 
 /** The service's answer; throws when it was a refusal. */
 export function granted<Answer extends { ok: boolean }>(answer: Answer): Extract<Answer, { ok: true }> {
@@ -106,39 +98,34 @@ interface CloudChoice {
   choose(environment: CloudEnvironment | null): void;
 }
 
-const choices = new WeakMap<Session, CloudChoice>();
+export const cloudChoice = onePer(createChoice);
 
-export function cloudChoice(session: Session): CloudChoice {
-  let choice = choices.get(session);
-  if (!choice) {
-    const kept = readKept(session.choices.peek().cloud);
-    const environment = signal(kept.environment);
-    const repositories = signal<readonly CloudEnvironmentRepository[]>(kept.repositories);
-    const needsSetup = signal(kept.needsSetup);
-    effect(() => {
-      const isChosen = environment.value !== null || repositories.value.length > 0;
-      const { environmentId, name } = environment.value ?? {};
-      const chosen = {
-        environment: environment.value && { environmentId, name },
-        repositories: repositories.value,
-        needsSetup: needsSetup.value,
-      };
-      keepChoice(session, "cloud", isChosen ? chosen : undefined);
-    });
-    choice = {
-      environment,
-      repositories,
-      needsSetup,
-      choose: (chosen) =>
-        batch(() => {
-          environment.value = chosen;
-          needsSetup.value = chosen?.setupScript != null;
-          if (chosen) repositories.value = chosen.repositories;
-        }),
+function createChoice(session: Session): CloudChoice {
+  const kept = readKept(session.choices.peek().cloud);
+  const environment = signal(kept.environment);
+  const repositories = signal<readonly CloudEnvironmentRepository[]>(kept.repositories);
+  const needsSetup = signal(kept.needsSetup);
+  effect(() => {
+    const isChosen = environment.value !== null || repositories.value.length > 0;
+    const { environmentId, name } = environment.value ?? {};
+    const chosen = {
+      environment: environment.value && { environmentId, name },
+      repositories: repositories.value,
+      needsSetup: needsSetup.value,
     };
-    choices.set(session, choice);
-  }
-  return choice;
+    keepChoice(session, "cloud", isChosen ? chosen : undefined);
+  });
+  return {
+    environment,
+    repositories,
+    needsSetup,
+    choose: (chosen) =>
+      batch(() => {
+        environment.value = chosen;
+        needsSetup.value = chosen?.setupScript != null;
+        if (chosen) repositories.value = chosen.repositories;
+      }),
+  };
 }
 
 function readKept(value: unknown) {

@@ -6,6 +6,7 @@ import type {
   McpSettingsSnapshot,
 } from "../../../shared/connectors/connector-records.ts";
 import type { Host } from "../../host/bridge.ts";
+import { onePer } from "../../store/one-per.ts";
 
 /** A sign-in that was started in the browser. */
 export interface BrowserVisit {
@@ -30,16 +31,7 @@ interface ConnectorList {
   signIn(name: string, reopen?: boolean): Promise<void>;
 }
 
-const lists = new WeakMap<Host, ConnectorList>();
-
-export function connectorList(host: Host): ConnectorList {
-  let list = lists.get(host);
-  if (!list) {
-    list = createList(host);
-    lists.set(host, list);
-  }
-  return list;
-}
+export const connectorList = onePer(createList);
 
 function createList(host: Host): ConnectorList {
   const settings = signal<McpSettingsSnapshot | null>(null);

@@ -2,6 +2,7 @@ import { type ReadonlySignal, signal } from "@preact/signals";
 import type { McpServerInfo } from "../../../shared/connectors/connector-records.ts";
 import type { PluginInfo, PluginSettingsSnapshot } from "../../../shared/plugins/plugin-settings.ts";
 import type { Host } from "../../host/bridge.ts";
+import { onePer } from "../../store/one-per.ts";
 
 /** The changes of an upgrade, until the person has decided about them. */
 export interface Upgrade {
@@ -30,13 +31,7 @@ interface PluginState {
   settle(id: string, server: string): void;
 }
 
-const states = new WeakMap<Host, PluginState>();
-
-export function pluginState(host: Host): PluginState {
-  const known = states.get(host) ?? createState(host);
-  states.set(host, known);
-  return known;
-}
+export const pluginState = onePer(createState);
 
 function createState(host: Host): PluginState {
   const settings = signal<PluginSettingsSnapshot>();

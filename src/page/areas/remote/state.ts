@@ -9,6 +9,7 @@ import {
 import type { RemoteTarget } from "../../../shared/sessions/remote-target.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { Host } from "../../host/bridge.ts";
+import { onePer } from "../../store/one-per.ts";
 
 export type ToolKind = "skills" | "plugins" | "mcpServers" | "providers";
 
@@ -54,13 +55,7 @@ interface HostConnection {
   cancel(): void;
 }
 
-const known = new WeakMap<Host, HostConnection>();
-
-export function hostConnection(host: Host): HostConnection {
-  const connection = known.get(host) ?? createHostConnection(host);
-  known.set(host, connection);
-  return connection;
-}
+export const hostConnection = onePer(createHostConnection);
 
 export const toolKey = (kind: ToolKind, id: string) => `${kind} ${id}`;
 const ACCESS = [ACCOUNT_PROVIDER, GATEWAY_KEY_PROVIDER].map((id) => toolKey("providers", id));

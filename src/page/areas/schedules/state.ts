@@ -2,6 +2,7 @@ import { batch, type ReadonlySignal, signal } from "@preact/signals";
 import type { ScheduledRun, ScheduledTask } from "../../../shared/schedules/scheduled-tasks.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { Host } from "../../host/bridge.ts";
+import { onePer } from "../../store/one-per.ts";
 
 export interface ScheduleList {
   /** Null until they have been read. */
@@ -24,13 +25,7 @@ export function lastRuns(newestFirst: readonly ScheduledRun[]): ReadonlyMap<stri
   return new Map(runs.map((run) => [run.taskId, run]));
 }
 
-const lists = new WeakMap<Host, ScheduleList>();
-
-export function scheduleList(host: Host): ScheduleList {
-  const list = lists.get(host) ?? createList(host);
-  lists.set(host, list);
-  return list;
-}
+export const scheduleList = onePer(createList);
 
 function createList(host: Host): ScheduleList {
   const tasks = signal<readonly ScheduledTask[] | null>(null);

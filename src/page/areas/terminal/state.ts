@@ -1,6 +1,7 @@
 import { effect, type Signal, signal } from "@preact/signals";
 import { TERMINAL_LIMIT, type TerminalSpawned } from "../../../shared/protocol/page-bridge-api.ts";
 import type { Host } from "../../host/bridge.ts";
+import { onePer } from "../../store/one-per.ts";
 import { folderName } from "../../words/folders.ts";
 import { createScreen, type Screen, type Size } from "./screen.ts";
 
@@ -35,13 +36,7 @@ export interface Terminals {
   goTo(folder: string): void;
 }
 
-const known = new WeakMap<Host, Terminals>();
-
-export function terminalsOf(host: Host): Terminals {
-  const terminals = known.get(host) ?? createTerminals(host);
-  known.set(host, terminals);
-  return terminals;
-}
+export const terminalsOf = onePer(createTerminals);
 
 export function nameOf({ folder, number, program }: OpenTerminal): string {
   const place = program.value?.remote?.label ?? folderName(folder);

@@ -9,6 +9,7 @@ import {
 import type { Host } from "../../host/bridge.ts";
 import { keepBeside } from "../../store/kept/keep-beside.ts";
 import type { KeptDrafts } from "../../store/kept/kept-drafts.ts";
+import { onePer } from "../../store/one-per.ts";
 import type { Session } from "../../store/session/session.ts";
 import { NOTHING_WRITTEN } from "../../store/writing/writing.ts";
 
@@ -42,27 +43,16 @@ export interface BoardView {
 
 type BoardChange = Extract<ShellEvent, { kind: "whiteboard-changed" }>;
 
-const changes = new WeakMap<Host, Signal<BoardChange | null>>();
-
 /** The last change of a board by others. */
-export function lastBoardChange(host: Host): ReadonlySignal<BoardChange | null> {
-  const known = changes.get(host);
-  if (known) return known;
+export const lastBoardChange = onePer((host: Host): ReadonlySignal<BoardChange | null> => {
   const change = signal<BoardChange | null>(null);
-  changes.set(host, change);
   host.onShellEvent((event) => {
     if (event.kind === "whiteboard-changed") change.value = event;
   });
   return change;
-}
+});
 
-const views = new WeakMap<Session, BoardView>();
-
-export function boardView(host: Host, session: Session, drafts: KeptDrafts): BoardView {
-  const view = views.get(session) ?? createView(host, session, drafts);
-  views.set(session, view);
-  return view;
-}
+export const boardView = onePer(createView, (_host, session) => session);
 
 export const newNote = (text = ""): NoteDraft => ({ id: `note-${crypto.randomUUID()}`, text });
 

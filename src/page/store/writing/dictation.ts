@@ -1,4 +1,5 @@
-import { type Signal, signal } from "@preact/signals";
+import { signal } from "@preact/signals";
+import { onePer } from "../one-per.ts";
 
 /** A recording in progress. */
 export interface Recording {
@@ -15,11 +16,5 @@ export type Dictation =
   /** `sound` is set when the recording can be sent again, so that nothing said is lost. */
   | { kind: "failed"; problem: string; sound?: Blob };
 
-const dictations = new WeakMap<object, Signal<Dictation | null>>();
-
 /** The dictation for a session's or chat's unsent text. It goes on while the person is elsewhere. */
-export function dictationOf(writer: object): Signal<Dictation | null> {
-  const known = dictations.get(writer) ?? signal<Dictation | null>(null);
-  dictations.set(writer, known);
-  return known;
-}
+export const dictationOf = onePer((_writer: object) => signal<Dictation | null>(null));

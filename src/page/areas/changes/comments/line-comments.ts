@@ -2,6 +2,7 @@ import { computed, type ReadonlySignal, type Signal, signal } from "@preact/sign
 import { asNumber, asRecord, str } from "../../../../shared/text/json-values.ts";
 import { keepBeside } from "../../../store/kept/keep-beside.ts";
 import type { KeptDrafts } from "../../../store/kept/kept-drafts.ts";
+import { onePer } from "../../../store/one-per.ts";
 import type { Session } from "../../../store/session/session.ts";
 import { NOTHING_WRITTEN } from "../../../store/writing/writing.ts";
 import type { ChangedLine } from "../../../text/change.ts";
@@ -37,13 +38,7 @@ export interface LineComments {
   remove(comments: readonly LineComment[]): void;
 }
 
-const known = new WeakMap<Session, LineComments>();
-
-export function commentsOf(session: Session, drafts: KeptDrafts): LineComments {
-  const comments = known.get(session) ?? createComments(session, drafts);
-  known.set(session, comments);
-  return comments;
-}
+export const commentsOf = onePer(createComments);
 
 const isWritten = ({ words }: LineComment) => words.value.trim() !== "";
 

@@ -1,6 +1,7 @@
 import { type ReadonlySignal, signal } from "@preact/signals";
 import type { BranchPullRequest } from "../../../../shared/git/pull-request.ts";
 import type { Host } from "../../../host/bridge.ts";
+import { onePer } from "../../../store/one-per.ts";
 import type { Session } from "../../../store/session/session.ts";
 
 export interface PullRequestState {
@@ -16,13 +17,7 @@ const PENDING_MS = 20_000;
 
 type Known = Extract<BranchPullRequest, { available: true }>;
 
-const states = new WeakMap<Session, PullRequestState>();
-
-export function pullRequestOf(host: Host, session: Session): PullRequestState {
-  const state = states.get(session) ?? createPullRequestState(host, session);
-  states.set(session, state);
-  return state;
-}
+export const pullRequestOf = onePer(createPullRequestState, (_host, session) => session);
 
 /** Follows the branch's pull request, and shows a system notification with the result of its checks. */
 function createPullRequestState(host: Host, session: Session): PullRequestState {

@@ -4,6 +4,7 @@ import { isElsewhere } from "../../../../shared/places/place.ts";
 import { errorMessage } from "../../../../shared/text/error-message.ts";
 import { asRecord, str } from "../../../../shared/text/json-values.ts";
 import type { Host } from "../../../host/bridge.ts";
+import { onePer } from "../../../store/one-per.ts";
 import { keepChoice, type Session } from "../../../store/session/session.ts";
 
 /** The branch of a new session, and whether it works in a copy of the folder. */
@@ -24,14 +25,8 @@ export interface GitChoice {
   chosen(): GitPrep | undefined;
 }
 
-const choices = new WeakMap<Session, GitChoice>();
-
 /** Kept with the session, so that the choice survives a failed start and a look at another session. */
-export function gitChoiceOf(host: Host, session: Session): GitChoice {
-  const choice = choices.get(session) ?? createGitChoice(host, session);
-  choices.set(session, choice);
-  return choice;
-}
+export const gitChoiceOf = onePer(createGitChoice, (_host, session) => session);
 
 function createGitChoice(host: Host, session: Session): GitChoice {
   const kept = asRecord(session.choices.peek().git);
