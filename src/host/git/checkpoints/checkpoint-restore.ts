@@ -4,11 +4,12 @@ import { basename, dirname, isAbsolute, join, posix, relative, resolve, sep } fr
 import { t } from "../../../shared/language/ui-language.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
+import { foldersAbove } from "../../files/folders-above.ts";
 import { isInsideProject } from "../../files/path-containment.ts";
 import { runGit } from "../command/run-git.ts";
 import { repositoryFolders } from "../repository.ts";
 import type { CapturedCheckpoint } from "./checkpoint-capture.ts";
-import { foldersAbove, isFolderName, isLeftOut } from "./new-files.ts";
+import { isFolderName, isLeftOut } from "./new-files.ts";
 import { entryAt, liesBehindLink, parentsOf, StandingFiles } from "./standing-files.ts";
 import { stillTheSame, unpackSnapshot } from "./unpacked-snapshot.ts";
 import {

@@ -1,4 +1,5 @@
 import { dirname } from "node:path";
+import { foldersAbove } from "../../files/folders-above.ts";
 
 // The first snapshot copies all files that git does not know yet into the repository, and the request waits for it.
 // Installed packages, a build's output or a collection of pictures would take minutes, so they are left out: a whole
@@ -71,10 +72,3 @@ export const isLeftOut = (path: string, leftOut: ReadonlySet<string>) =>
 /** Makes `git ls-files` pass over new files in the folders. */
 export const passingOver = (leftOut: Iterable<string>) =>
   [...leftOut].filter(isFolderName).map((folder) => `--exclude=/${folder.replace(/[\\*?[]/g, "\\$&")}`);
-
-/** The folders above a path; "." stands for the repository's own. */
-export function foldersAbove(path: string): string[] {
-  const folders = ["."];
-  for (let folder = dirname(path); folder !== "."; folder = dirname(folder)) folders.push(folder);
-  return folders;
-}

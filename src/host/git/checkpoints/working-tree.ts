@@ -7,12 +7,12 @@ import { setTimeout as delay } from "node:timers/promises";
 import { asArray, asRecord, asString, parseJson, str } from "../../../shared/text/json-values.ts";
 import { log } from "../../diagnostics/log.ts";
 import { readBoundedFile } from "../../files/bounded-read.ts";
+import { foldersAbove } from "../../files/folders-above.ts";
 import { writePrivateFile } from "../../files/private-file.ts";
 import type { GitResult } from "../command/git-result.ts";
 import { runGit } from "../command/run-git.ts";
 import type { RepositoryFolders } from "../repository.ts";
 import {
-  foldersAbove,
   isFolderName,
   isLeftOut,
   MAX_NEW_BYTES,

@@ -4,6 +4,7 @@ import { HARNESS_PROVIDER_APIS, type HarnessProviderModel } from "../../../share
 import { parseModelThoughtLevels } from "../../../shared/models/thought-levels.ts";
 import { asArray, asRecord, asString, type JsonRecord, str } from "../../../shared/text/json-values.ts";
 import { validateMcpServerName } from "../../connectors/servers/server-entry.ts";
+import { foldersAbove } from "../../files/folders-above.ts";
 import { customHarnessModelThoughtLevels, type HarnessProvider } from "../../models/custom-providers.ts";
 import { parsePluginId, validPluginVersion } from "../../plugins/registry/plugin-names.ts";
 import type { PluginRegistryEntry } from "../../plugins/registry/registry.ts";
@@ -279,11 +280,6 @@ class BundleFiles {
     }
     return path;
   }
-}
-
-function foldersAbove(path: string): string[] {
-  const names = path.split("/");
-  return names.slice(1).map((_, index) => names.slice(0, index + 1).join("/"));
 }
 
 const isTextUpTo = (value: unknown, maximum: number): value is string =>
