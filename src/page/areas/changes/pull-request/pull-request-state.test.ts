@@ -16,7 +16,8 @@ const found = (pending: number, failed: number) =>
   }) as unknown as BranchPullRequest;
 
 test("the system tells how the checks ended, and why there is no pull request, whoever looks on", async () => {
-  const answers = [found(1, 0), found(0, 1)];
+  // One look fails: the computer has just woken.
+  const answers = [found(1, 0), { available: false }, found(0, 1)];
   const request = vi.fn(async (method: string, _params?: unknown) =>
     method === "app/github/pullRequest" ? answers.shift() : {},
   );
@@ -25,7 +26,7 @@ test("the system tells how the checks ended, and why there is no pull request, w
   // The state asks again by itself, without a panel.
   await vi.advanceTimersByTimeAsync(60_000);
   state.tellNotCreated("denied");
-  expect(request.mock.calls.slice(2)).toEqual([
+  expect(request.mock.calls.slice(3)).toEqual([
     ["app/github/notify", { ...about, kind: "checks-failed", number: 7, count: 1 }],
     ["app/github/notify", { ...about, kind: "create-failed", detail: "denied" }],
   ]);

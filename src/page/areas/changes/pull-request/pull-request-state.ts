@@ -35,12 +35,14 @@ function createPullRequestState(host: Host, session: Session): PullRequestState 
       .catch((): BranchPullRequest => ({ available: false }));
     if (wanted !== branch) return;
     const before = found.peek();
-    found.value = now;
-    if (!now.available) return;
-    if (before?.available) notify(host, session, before, now);
+    // When one look fails, for example because the computer has just woken, what is known stays.
+    const known = before?.available && !now.available ? before : now;
+    found.value = known;
+    if (!known.available) return;
+    if (before?.available) notify(host, session, before, known);
     // Continue without an open panel too, since the person then relies on the notification.
     clearTimeout(next);
-    if (now.checks?.pending) next = setTimeout(() => void read(branch), PENDING_MS);
+    if (known.checks?.pending) next = setTimeout(() => void read(branch), PENDING_MS);
   };
   return {
     found,
