@@ -89,6 +89,8 @@ test("from a repository to a pull request, and read again by another start", asy
   expect(of("tool-end")).toMatchObject([{ name: "write", isError: false }]);
   expect(getEntry(sessionId)).toMatchObject({ title: "create loja/notes.txt with an idea" });
 
+  // An unused computer is suspended after a while.
+  await suspendSandboxSession(sessionId);
   const url = await createPullRequest(sessionId, 101);
   const read = await cloudRepositories(sessionId);
   const branch = `feat/session-${sessionId}-101`;

@@ -116,7 +116,7 @@ async function withCurrentAssignment<T>(
  * always the same branch, never forced: what came since goes on top of it.
  */
 export async function createPullRequest(sessionId: string, repositoryId: number): Promise<string> {
-  const { assignmentGeneration, repositoryManifestVersion } = await readSandboxSession(sessionId);
+  const { assignmentGeneration, repositoryManifestVersion } = await awakeSession(sessionId);
   const { repositories } = await readManifest(sessionId, repositoryManifestVersion);
   const repository = repositories.find((candidate) => candidate.repositoryId === repositoryId);
   if (repository?.status !== "ready" || !repository.defaultBranch) {
