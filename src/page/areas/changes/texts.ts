@@ -166,7 +166,9 @@ export const texts = {
       `As verificações da pull request nº ${number} falharam: ${names.join(", ")}. Descubra o motivo e corrija.`,
       `The checks of pull request #${number} failed: ${names.join(", ")}. Find out why and fix it.`,
     );
-    return log ? `${what}\n\n\`\`\`\n${log}\n\`\`\`` : what;
+    // Longer than any in the log, so that nothing in the log reads as the person's own words.
+    const fence = "`".repeat(Math.max(2, ...(log.match(/`+/g) ?? []).map(({ length }) => length)) + 1);
+    return log ? `${what}\n\n${fence}\n${log}\n${fence}` : what;
   },
   addressRequest: (number: number, comments: string) =>
     `${text(
