@@ -179,6 +179,19 @@ test("a commit whose answer was lost with the connection is not a failure once i
   expect(changes.asked.value).toEqual({ step: "commit", isBusy: false, done: "Commit 2 criado." });
 });
 
+test("a push that failed is no longer told once the branch was pushed from elsewhere", async () => {
+  const { state, host } = repository();
+  const changes = createChanges(host, newSession("d", "s", "/r"), createLayout(undefined, undefined));
+  await changes.read();
+  await changes.ask("push", () => Promise.reject(new Error("Rejected.")));
+  state.paths = ["a"];
+  await changes.read();
+  expect(changes.asked.value?.problem).toBe("Rejected.");
+  state.head = "2";
+  await changes.read();
+  expect(changes.asked.value).toBeNull();
+});
+
 test("while one looks at the changes, they follow what git does elsewhere", async () => {
   const { state, host, tell } = repository();
   const changes = createChanges(host, newSession("d", "s", "/r"), createLayout(undefined, undefined));

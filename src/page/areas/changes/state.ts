@@ -7,6 +7,7 @@ import type { Host } from "../../host/bridge.ts";
 import { keepBeside } from "../../store/kept/keep-beside.ts";
 import type { KeptDrafts } from "../../store/kept/kept-drafts.ts";
 import { onePer } from "../../store/one-per.ts";
+import { repeatedRead } from "../../store/repeated-read.ts";
 import type { Session } from "../../store/session/session.ts";
 import { NOTHING_WRITTEN } from "../../store/writing/writing.ts";
 import { pullRequestOf } from "./pull-request/pull-request-state.ts";
@@ -115,8 +116,7 @@ export function createChanges(host: Host, session: Session, drafts: KeptDrafts):
   const standing = signal(NOWHERE);
   const asked = signal<Asked | null>(null);
   const versions = signal<ReadonlyMap<string, CommitSelectionItem["source"]>>(new Map());
-  let reading: Promise<void> | undefined;
-  let isWantedAgain = false;
+  const tip = computed(() => [scope.value?.branch, scope.value?.head, scope.value?.isPublished].join(" "));
   let watchers = 0;
 
   const versionOf = ({ path, staged, unstaged, untracked }: CommitChange) => {
@@ -170,8 +170,9 @@ export function createChanges(host: Host, session: Session, drafts: KeptDrafts):
     head.value = now.head ?? "";
   };
 
-  const readOnce = async () => {
+  const read = repeatedRead(async () => {
     const dir = session.folder.peek();
+    const tipBefore = tip.peek();
     try {
       const [now, { changes }] = await Promise.all([
         host.request("app/git/inspect", { dir }),
@@ -195,20 +196,14 @@ export function createChanges(host: Host, session: Session, drafts: KeptDrafts):
         );
       });
       await forgetCommitted(dir, now);
+      // What failed is over, for example because the person has pushed from a terminal.
+      if (tip.peek() !== tipBefore && asked.peek()?.problem) asked.value = null;
       const next = await readStanding(host, dir, now, defaultBranch.peek());
       if (JSON.stringify(next) !== JSON.stringify(standing.peek())) standing.value = next;
     } catch (error) {
       problem.value = errorMessage(error);
     }
-  };
-  const read = () => {
-    isWantedAgain = reading !== undefined;
-    reading ??= readOnce().finally(() => {
-      reading = undefined;
-      if (isWantedAgain) void read();
-    });
-    return reading;
-  };
+  });
   effect(() => {
     if (defaultBranch.value !== undefined) void read();
   });
@@ -222,7 +217,7 @@ export function createChanges(host: Host, session: Session, drafts: KeptDrafts):
     problem,
     lines,
     standing,
-    tip: computed(() => [scope.value?.branch, scope.value?.head, scope.value?.isPublished].join(" ")),
+    tip,
     message,
     sent,
     asked,

@@ -3,6 +3,7 @@ import type { ScheduledRun, ScheduledTask } from "../../../shared/schedules/sche
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { Host } from "../../host/bridge.ts";
 import { onePer } from "../../store/one-per.ts";
+import { repeatedRead } from "../../store/repeated-read.ts";
 
 export interface ScheduleList {
   /** Null until they have been read. */
@@ -33,11 +34,9 @@ function createList(host: Host): ScheduleList {
   const problem = signal<string | null>(null);
   const isPassing = signal(false);
   let watchers = 0;
-  let reading: Promise<void> | undefined;
-  let isOutdated = false;
 
-  const readOnce = async () => {
-    isOutdated = false;
+  /** One run reports many changes at once. */
+  const read = repeatedRead(async () => {
     try {
       const answer = await host.request("app/schedules/list");
       batch(() => {
@@ -49,18 +48,7 @@ function createList(host: Host): ScheduleList {
     } catch (error) {
       problem.value = errorMessage(error);
     }
-  };
-  /** One run reports many changes at once: those that come during a read lead to a single further read. */
-  const readAll = async () => {
-    do await readOnce();
-    while (isOutdated);
-    reading = undefined;
-  };
-  const read = () => {
-    isOutdated = true;
-    reading ??= readAll();
-    return reading;
-  };
+  });
   host.onShellEvent(({ kind }) => {
     if (kind === "schedules-changed" && watchers > 0) void read();
   });
