@@ -326,6 +326,9 @@ test("commits, changes and files for a review", async () => {
   const commits = await repoCommits(join(root), undefined, 0);
   expect(commits).toMatchObject([{ sha: second, author: "Ana", subject: "second\u001fpart" }]);
   expect(await repoCommits(root, "main~1..main")).toHaveLength(1);
+  expect(await repoCommits(root, "main~1..main", undefined, "main")).toHaveLength(1);
+  git(root, "update-ref", "refs/remotes/upstream/main", "main");
+  expect(await repoCommits(root, "main~1..main", undefined, "main")).toEqual([]);
   expect(await repoChanges(root, "main~1..main")).toEqual([
     { status: "deleted", path: "gone", added: 0, removed: 1 },
     { status: "modified", path: "image" },

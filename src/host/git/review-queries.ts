@@ -11,13 +11,22 @@ const MAX_REVISION_CHARACTERS = 1024;
 const FIELD_SEPARATOR = "\u001f";
 const COMMIT_FORMAT = ["%H", "%h", "%an", "%aI", "%s"].join(FIELD_SEPARATOR);
 
-/** The commits in a range, newest first; without one, those of the current branch. */
-export async function repoCommits(cwd: string, range?: string, limit = MAX_COMMITS): Promise<RepoCommit[]> {
+/**
+ * The commits in a range, newest first; without one, those of the current branch. Leaves out those that a remote's
+ * branch `published` had at the last fetch.
+ */
+export async function repoCommits(
+  cwd: string,
+  range?: string,
+  limit = MAX_COMMITS,
+  published = "",
+): Promise<RepoCommit[]> {
   if (range !== undefined && !isRevision(range)) return [];
   const repository = await repositoryFolders(cwd);
   if (!repository) return [];
   const count = Math.min(Math.max(Math.floor(limit) || 1, 1), MAX_COMMITS);
   const revisions = range === undefined ? [] : [range];
+  if (isRevision(published)) revisions.push("--not", `--remotes=*/${published}`);
   const result = await runGit(
     [
       "log",

@@ -51,8 +51,13 @@ export function remoteFolderRequests(root: string): (method: string, params: Jso
   const handlers: Record<RemoteMethod, Handler> & Record<string, Handler> = {
     "git/info": folder["git/info"],
     "git/branches": folder["git/branches"],
-    "git/commits": ({ cwd, range, limit }) =>
-      folder["git/commits"]({ cwd, limit, ...(revision(range) && { range }) }),
+    "git/commits": ({ cwd, range, published, limit }) =>
+      folder["git/commits"]({
+        cwd,
+        limit,
+        published: revision(published),
+        ...(revision(range) && { range }),
+      }),
     "git/changes": (params) => folder["git/changes"]({ ...params, range: requiredRevision(params.range) }),
     "git/fileAt": (params) =>
       folder["git/fileAt"]({

@@ -13,7 +13,11 @@ interface Selected {
 
 /** Requests from the changes in a folder to its commit and pull request. */
 export interface GitMethods {
-  "git/commits": Method<{ cwd: string; range?: string; limit?: number }, { commits: RepoCommit[] }>;
+  /** Leaves out the commits that a remote's branch `published` had at the last fetch. */
+  "git/commits": Method<
+    { cwd: string; range?: string; published?: string; limit?: number },
+    { commits: RepoCommit[] }
+  >;
   "git/changes": Method<{ cwd: string; range: string }, { changes: RepoChange[] }>;
   "git/fileAt": Method<{ cwd: string; rev: string; path: string }, { content: string | null }>;
   "app/git/inspect": Method<{ dir: string }, CommitScope>;

@@ -30,6 +30,7 @@ export function workspaceRequests(services: Pick<BridgeServices, "analytics">) {
         folder(params),
         typeof params.range === "string" ? params.range : undefined,
         typeof params.limit === "number" ? params.limit : undefined,
+        str(params.published),
       ),
     }),
     "git/changes": async (params: JsonRecord) => ({

@@ -264,7 +264,8 @@ async function readStanding(
   const base = [defaultBranch, ...MAIN_BRANCHES].find((name) => branches.includes(name));
   if (!base || base === branch) return NOWHERE;
   const [{ commits: ahead }, { commits: all }] = await Promise.all([
-    host.request("git/commits", { cwd, range: `refs/heads/${base}..HEAD` }),
+    // The person may not have pulled the base for weeks: what was fetched of it isn't this branch's work either.
+    host.request("git/commits", { cwd, range: `refs/heads/${base}..HEAD`, published: base }),
     host.request("git/commits", { cwd, range: "HEAD" }),
   ]);
   const own = new Set(ahead.map(({ sha }) => sha));
