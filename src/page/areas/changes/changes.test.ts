@@ -95,7 +95,7 @@ test.each(["main", "develop"])("a branch into which %s was merged is compared wi
   const session = newSession("d", "s", "/r");
   const changes = createChanges(host, session, createLayout(undefined, undefined));
   await changes.read();
-  await pullRequestOf(host, session).read("topic");
+  await pullRequestOf(host, session).read("topic", session);
   await vi.waitFor(() => expect(changes.standing.value).toMatchObject({ base: main, start: "3" }));
 });
 

@@ -118,7 +118,7 @@ function Head({ session, changes, view, setView }: HeadProps) {
         name={texts.readAgain()}
         press={() => {
           void changes.read();
-          void pullRequestOf(host, session).read(scope?.branch ?? "");
+          void pullRequestOf(host, session).read(scope?.branch ?? "", session);
         }}
       />
     </div>

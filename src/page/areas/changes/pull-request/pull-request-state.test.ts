@@ -21,8 +21,11 @@ test("the system tells how the checks ended, and why there is no pull request, w
   const request = vi.fn(async (method: string, _params?: unknown) =>
     method === "app/github/pullRequest" ? answers.shift() : {},
   );
-  const state = pullRequestOf({ request } as unknown as Host, session);
-  await state.read("precos");
+  const host = { request } as unknown as Host;
+  const state = pullRequestOf(host, session);
+  await state.read("precos", session);
+  // Another session in the folder doesn't tell it once more.
+  expect(pullRequestOf(host, newSession("e", "s2", "/loja"))).toBe(state);
   // The state asks again by itself, without a panel.
   await vi.advanceTimersByTimeAsync(60_000);
   state.tellNotCreated("denied");

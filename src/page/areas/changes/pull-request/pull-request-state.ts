@@ -7,7 +7,8 @@ import type { Session } from "../../../store/session/session.ts";
 export interface PullRequestState {
   /** null until it was first read. */
   readonly found: ReadonlySignal<BranchPullRequest | null>;
-  read(branch: string): Promise<void>;
+  /** Notifications lead to the session that read last. */
+  read(branch: string, session: Session): Promise<void>;
   /** Shows a system notification, since creating takes a while and the person may be in another window by then. */
   tellNotCreated(reason: string): void;
 }
@@ -17,20 +18,30 @@ const PENDING_MS = 20_000;
 
 type Known = Extract<BranchPullRequest, { available: true }>;
 
-export const pullRequestOf = onePer(createPullRequestState, (_host, session) => session);
+const foldersOf = onePer((_host: Host) => new Map<string, PullRequestState>());
+
+/** Sessions in the same folder share its branch, and with it the pull request, so that each news is told once. */
+export function pullRequestOf(host: Host, session: Session): PullRequestState {
+  const states = foldersOf(host);
+  const folder = session.folder.value;
+  const state = states.get(folder) ?? createPullRequestState(host, folder);
+  states.set(folder, state);
+  return state;
+}
 
 /** Follows the branch's pull request, and shows a system notification with the result of its checks. */
-function createPullRequestState(host: Host, session: Session): PullRequestState {
+function createPullRequestState(host: Host, dir: string): PullRequestState {
   const found = signal<BranchPullRequest | null>(null);
   let wanted = "";
+  let sessionId: string | null = null;
   let next: ReturnType<typeof setTimeout> | undefined;
-  const read = async (branch: string) => {
+  const look = async (branch: string) => {
     clearTimeout(next);
     if (wanted !== branch) found.value = null;
     wanted = branch;
     if (branch === "") return;
     const now = await host
-      .request("app/github/pullRequest", { dir: session.folder.peek(), branch })
+      .request("app/github/pullRequest", { dir, branch })
       // The command-line client only works with folders on this computer.
       .catch((): BranchPullRequest => ({ available: false }));
     if (wanted !== branch) return;
@@ -39,17 +50,19 @@ function createPullRequestState(host: Host, session: Session): PullRequestState 
     const known = before?.available && !now.available ? before : now;
     found.value = known;
     if (!known.available) return;
-    if (before?.available) notify(host, session, before, known);
+    if (before?.available && sessionId) notify(host, sessionId, before, known);
     // Continue without an open panel too, since the person then relies on the notification.
     clearTimeout(next);
-    if (known.checks?.pending) next = setTimeout(() => void read(branch), PENDING_MS);
+    if (known.checks?.pending) next = setTimeout(() => void look(branch), PENDING_MS);
   };
   return {
     found,
-    read,
+    read(branch, session) {
+      sessionId = session.id.peek();
+      return look(branch);
+    },
     tellNotCreated(detail) {
       const known = found.peek();
-      const sessionId = session.id.peek();
       if (!known?.available || !sessionId) return;
       const repository = repositoryOf(known);
       void host.request("app/github/notify", { kind: "create-failed", sessionId, repository, detail });
@@ -59,10 +72,9 @@ function createPullRequestState(host: Host, session: Session): PullRequestState 
 
 const repositoryOf = ({ owner, repository }: Known) => `${owner}/${repository}`;
 
-function notify(host: Host, session: Session, before: Known, now: Known): void {
-  const sessionId = session.id.peek();
+function notify(host: Host, sessionId: string, before: Known, now: Known): void {
   const { checks, pullRequest } = now;
-  if (!sessionId || !pullRequest || before.pullRequest?.number !== pullRequest.number) return;
+  if (!pullRequest || before.pullRequest?.number !== pullRequest.number) return;
   const notice = {
     sessionId,
     repository: repositoryOf(now),

@@ -28,12 +28,12 @@ export function PullRequest({ session, changes }: { session: Session; changes: C
   const branch = changes.scope.value?.branch ?? "";
   useSignalEffect(() => {
     changes.tip.value;
-    void state.read(changes.scope.peek()?.branch ?? "");
+    void state.read(changes.scope.peek()?.branch ?? "", session);
   });
   useEffect(() => {
-    const timer = setInterval(() => void state.read(branch), LOOK_MS);
+    const timer = setInterval(() => void state.read(branch, session), LOOK_MS);
     return () => clearInterval(timer);
-  }, [state, branch]);
+  }, [state, branch, session]);
 
   if (!found) return null;
   if (!found.available) {
@@ -54,7 +54,7 @@ export function PullRequest({ session, changes }: { session: Session; changes: C
           branch={branch}
           session={session}
           state={state}
-          done={() => Promise.all([changes.read(), state.read(branch)])}
+          done={() => Promise.all([changes.read(), state.read(branch, session)])}
         />
       )}
     </section>
