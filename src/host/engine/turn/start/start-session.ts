@@ -25,6 +25,7 @@ import type { Engine } from "../../state/engine.ts";
 import { type LiveSession, newLiveSession } from "../../state/sessions/live-session.ts";
 import { launchTurn } from "../launch-turn.ts";
 import { prepareWorkspace } from "./prepare-workspace.ts";
+import { assertBranchIsFree } from "./shared-branch.ts";
 
 /** The checked options of a new session. */
 interface NewSessionRequest extends Omit<AgentStartOptions, "goal"> {
@@ -79,6 +80,7 @@ async function createSession(
   const { authority } = engine;
   const { git, model, mode, permissionMode, subagentChild: policy } = request;
   await unlessAborted(accountSettled(engine), startup.signal);
+  if (git) await assertBranchIsFree(engine, folder, git);
   const cwd = git ? await prepareWorkspace(folder, git) : folder;
   const spawned = await spawnChild(engine, { cwd, model, mode, permissionMode, policy, startup });
   const { child } = spawned.record;

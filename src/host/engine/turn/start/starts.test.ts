@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../../../shared/language/ui-language.ts";
 import { InactiveTurnError, ScheduledSessionBusyError } from "../../../environment/harness-errors.ts";
+import { git } from "../../../git/git.fixture.ts";
 import type { ScriptedChild } from "../../scripted-child.fixture.ts";
 import { newSignal } from "../../state/turns/turn-run.ts";
 import { TestEngine } from "../../test-engine.fixture.ts";
@@ -65,6 +66,33 @@ test("a page that doesn't know its new session yet can stop it all the same", as
   await host.engine.start(request);
   await host.engine.cancel(request.draftId);
   expect(host.types()).toEqual(["running", "request-returned", "cancelled", "done"]);
+});
+
+test("a new session doesn't switch the branch under an agent that works in the folder", async () => {
+  host = new TestEngine();
+  git(host.cwd, "init", "--quiet", "--initial-branch=main");
+  git(
+    host.cwd,
+    "-c",
+    "user.name=Ana",
+    "-c",
+    "user.email=a@b.test",
+    "commit",
+    "--quiet",
+    "--allow-empty",
+    "-m",
+    "a",
+  );
+  git(host.cwd, "branch", "other");
+  const { child } = await host.start();
+  const onOther = () => host.engine.start(host.turn({ git: { worktree: false, branch: "other" } }));
+  await expect(onOther()).rejects.toThrow("An agent is working in this folder");
+  expect(git(host.cwd, "branch", "--show-current")).toBe("main");
+  await host.start({ git: { worktree: false, branch: "main" } });
+  host.harness.last.say("done");
+  child.say("done");
+  await onOther();
+  expect(git(host.cwd, "branch", "--show-current")).toBe("other");
 });
 
 test("a new child may not take the id of a session that was closed", async () => {
