@@ -1,3 +1,5 @@
+import { writeFileSync } from "node:fs";
+import { delimiter, join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { PracticeGitHub } from "../../../../stand-ins/github/practice-github.ts";
 import { NOOP_ANALYTICS } from "../../../host/analytics/events.ts";
@@ -101,6 +103,14 @@ test("a fork's branch is told from others of the same name", async () => {
   });
   git(dir, "remote", "set-url", "origin", "git@elsewhere.test:alice/proj.git");
   expect(await pullRequestForBranch(dir, "x", run)).toMatchObject({ available: false });
+
+  // The settings of ssh may give the server another name for each account.
+  const programs = temporaryFolder();
+  const ssh = '#!/bin/sh\n[ "$3" = work ] && echo user git && echo hostname github.test\n';
+  writeFileSync(join(programs, "ssh"), ssh, { mode: 0o755 });
+  vi.stubEnv("PATH", [programs, process.env.PATH].join(delimiter));
+  git(dir, "remote", "set-url", "origin", "git@work:alice/proj.git");
+  expect(await pullRequestContext(dir, "x", run)).toMatchObject({ headRef: "alice:x" });
 });
 
 test("an older client tells the checks with the pull request", async () => {

@@ -1,6 +1,9 @@
+import { execFile } from "node:child_process";
+import { promisify } from "node:util";
 import { readGitHubRemoteUrl } from "../../../host/git/remote-url.ts";
 import { originPushUrl } from "../../../host/git/repository.ts";
 import type { BranchPullRequest, CheckSummary, ReviewComment } from "../../../shared/git/pull-request.ts";
+import type { GitHubRemote } from "../../../shared/git/repo-info.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import {
   readCheckRollup,
@@ -17,6 +20,7 @@ const PULL_REQUEST_FIELDS =
   "number,url,state,isDraft,headRefName,baseRefName,updatedAt,headRepository,headRepositoryOwner";
 const CHECK_FIELDS = "name,state,bucket,link";
 const LOG_RUN_LIMIT = 3;
+const SSH_LIMIT_MS = 5000;
 
 /** The repository and branch of a pull request. */
 interface PullRequestContext {
@@ -42,6 +46,7 @@ export async function pullRequestContext(
   const identity = view.ok ? readRepositoryIdentity(view.stdout) : undefined;
   const base = readGitHubRemoteUrl(identity?.url ?? "");
   let head = readGitHubRemoteUrl(pushUrl ?? "");
+  if (base && head && !isSameHost(base.url, head.url)) head = await behindSshName(head);
   if (!identity || !base || !head || !isSameHost(base.url, head.url)) return undefined;
   if (!isSame(base.url, head.url)) {
     // The remote is a fork, or the repository under an old name: ask the server.
@@ -59,6 +64,18 @@ export async function pullRequestContext(
     headOwner: head.owner,
     headRepository: head.repository,
   };
+}
+
+/**
+ * The remote on the server that ssh reaches under this name. Whoever has several accounts gives the server a name for
+ * each in the settings of ssh.
+ */
+async function behindSshName({ owner, repository, url }: GitHubRemote): Promise<GitHubRemote | null> {
+  const options = { timeout: SSH_LIMIT_MS, windowsHide: true };
+  const asked = promisify(execFile)("ssh", ["-G", "--", new URL(url).hostname], options);
+  const { stdout } = await asked.catch(() => ({ stdout: "" }));
+  const [, host = ""] = /^hostname (\S+)$/m.exec(stdout) ?? [];
+  return readGitHubRemoteUrl(`ssh://${host}/${owner}/${repository}`);
 }
 
 /** The branch's open pull request, else its latest one. */
