@@ -60,6 +60,22 @@ test("a refused token is renewed once for everybody; one that can't be ends the 
   expect(readOauthCredential("tasks")).toBeUndefined();
 });
 
+test("a token is used until it expires, also when it can't be renewed at present or at all", async () => {
+  await signIn();
+  const { tokens } = host.connectors;
+  const { privateUrl, origin } = host.server;
+  const stored = readOauthCredential("tasks");
+  if (!stored) throw new Error("There is no grant.");
+  const { refreshToken: _, ...lasting } = { ...stored, expiresAt: Date.now() + 60_000 };
+  setOauthCredential("tasks", { ...stored, ...lasting, tokenEndpoint: `${origin}/away` });
+  expect(await tokens.tokenFor("tasks", privateUrl)).toBe(stored.accessToken);
+  setOauthCredential("tasks", lasting);
+  expect(await tokens.tokenFor("tasks", privateUrl)).toBe(stored.accessToken);
+  setOauthCredential("tasks", { ...lasting, expiresAt: Date.now() });
+  expect(await tokens.tokenFor("tasks", privateUrl)).toBeUndefined();
+  expect(host.info("tasks")?.authState).toBe("needs-login");
+});
+
 test("a sign-in that is refused, cancelled or answered by somebody else", async () => {
   await host.save({ name: "tasks", transport: "http", url: host.server.privateUrl });
   await host.until("tasks", { authState: "needs-login" });

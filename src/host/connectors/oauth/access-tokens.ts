@@ -28,9 +28,13 @@ export class AccessTokens {
   async tokenFor(name: string, serverUrl: string | undefined): Promise<string | undefined> {
     const credential = oauthCredentialFor(name, serverUrl);
     if (!credential || serverUrl === undefined) return undefined;
-    const { accessToken, expiresAt = Number.POSITIVE_INFINITY } = credential;
+    const { accessToken, refreshToken, expiresAt = Number.POSITIVE_INFINITY } = credential;
+    const holds = () => expiresAt > Date.now();
     const isFresh = expiresAt - Date.now() >= TOKEN_EXPIRY_BUFFER_MS;
-    return isFresh ? accessToken : this.renew(name, accessToken, serverUrl);
+    if (isFresh || (!refreshToken && holds())) return accessToken;
+    const renewed = await this.renew(name, accessToken, serverUrl);
+    // If the renewal only failed for now, the grant is still stored.
+    return renewed ?? (holds() ? oauthCredentialFor(name, serverUrl)?.accessToken : undefined);
   }
 
   /** A new token in place of one that is about to expire or was refused. */
