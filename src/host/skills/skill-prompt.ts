@@ -79,10 +79,13 @@ function resolveSkill(skills: readonly DiscoveredSkill[], requested: string): Di
   );
 }
 
-/** Replaces "$ARGUMENTS" by the whole request, and "$1" to "$9" by its words. */
+/**
+ * Replaces "$ARGUMENTS" by the whole request, and "$1" to "$9" by its words. Both at once, since the request itself may
+ * contain a "$5".
+ */
 function applyArguments(body: string, request: string): string {
   const words = request.split(/\s+/);
-  return body
-    .replace(/\$ARGUMENTS(?![A-Za-z0-9_])/g, () => request)
-    .replace(/\$([1-9])(?!\d)/g, (_, digit: string) => words[Number(digit) - 1] ?? "");
+  return body.replace(/\$(?:ARGUMENTS(?![A-Za-z0-9_])|([1-9])(?!\d))/g, (_, digit?: string) =>
+    digit === undefined ? request : (words[Number(digit) - 1] ?? ""),
+  );
 }

@@ -144,10 +144,10 @@ test("a plugin's skill answers to its owner's name, and to its own where that is
     "goal",
     "grill-me",
   ]);
-  expect(await prompt("ship", " a  $& b ")).toMatchObject({
-    manifest: "Ship a  $& b, first a, then b and $10.",
-    request: "a  $& b",
-    display: "/ship a  $& b",
+  expect(await prompt("ship", " a  $& R$5 ")).toMatchObject({
+    manifest: "Ship a  $& R$5, first a, then R$5 and $10.",
+    request: "a  $& R$5",
+    display: "/ship a  $& R$5",
     metadata: { id: "plugin/acme%40shop/alias/ship", invocation: "@plugin/acme%40shop/alias/ship" },
   });
 });
