@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { existsSync, realpathSync } from "node:fs";
-import { isAbsolute, join, resolve } from "node:path";
+import { basename, dirname, isAbsolute, join, resolve } from "node:path";
 import type { ProjectMemoryAccount, ProjectMemoryScope } from "../../shared/sessions/project-memory.ts";
 import { defaultBaseUrl } from "../../shared/settings/protocol-constants.ts";
 import { asRecord } from "../../shared/text/json-values.ts";
@@ -41,11 +41,16 @@ export function preferencesScope(scope: ProjectMemoryScope): ProjectMemoryScope 
 }
 
 /**
- * The main checkout of a linked worktree. Any folder can claim to be one, so the main repository must list it: git
- * keeps the way back to each worktree there.
+ * The folder in the main checkout for one in a linked worktree. Any folder can claim to be a worktree, so the main
+ * repository must list it: git keeps the way back to each worktree there.
  */
 function projectOfCopy(folder: string): string | undefined {
   const link = join(folder, ".git");
+  const parent = dirname(folder);
+  if (parent !== folder && !existsSync(link)) {
+    const project = projectOfCopy(parent);
+    return project && join(project, basename(folder));
+  }
   const [, named] = /^gitdir: (.+)\n?$/.exec(readLine(link)) ?? [];
   if (!named) return undefined;
   const gitDir = canonicalPath(resolve(folder, named));

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
-import { type ProjectMemoryScope, resolveMemoryScope, scopeId } from "./memory-scope.ts";
+import { type ProjectMemoryScope, preferencesScope, resolveMemoryScope, scopeId } from "./memory-scope.ts";
 import { type ProjectMemoryGuard, ProjectMemoryStore } from "./memory-store.ts";
 
 const account = { endpoint: "https://Gateway.example:443/api/", userId: "u1" };
@@ -124,6 +124,11 @@ test("a working copy has its project's preferences; a folder that only claims to
   const { prompt } = inside(project);
   expect(prompt).toContain("Tabs");
   expect(inside(copy).prompt).toBe(prompt);
+  mkdirSync(join(project, "inner"));
+  mkdirSync(join(copy, "inner"));
+  const part = resolveMemoryScope(join(project, "inner"), account);
+  if (!part) throw new Error("no scope");
+  expect(preferencesScope({ ...part, workspace: join(copy, "inner") }).id).toBe(part.id);
   // Sessions are tied to this id, also when the copy is gone.
   expect(inside(copy).scopeId).not.toBe(scope.id);
 

@@ -1,6 +1,14 @@
+import { existsSync } from "node:fs";
+import { join, relative } from "node:path";
 import { t } from "../../shared/language/ui-language.ts";
-import { encodeSkillPromptEnvelope, isSafeSkillDisplay } from "../../shared/prompts/skill-envelope.ts";
+import { unwrapAttachmentPrompt } from "../../shared/prompts/attachment-block.ts";
+import {
+  encodeSkillPromptEnvelope,
+  isSafeSkillDisplay,
+  parseCanonicalEnvelope,
+} from "../../shared/prompts/skill-envelope.ts";
 import { boundedUtf8Size } from "../../shared/text/utf8-size.ts";
+import { canonicalPath } from "../files/path-containment.ts";
 import type { DiscoveredSkill } from "./skill.ts";
 import { availableSkills } from "./skill-list.ts";
 import { skillEnvironment } from "./skill-places.ts";
@@ -50,6 +58,21 @@ export async function skillPrompt(
   throw new Error(
     t("A habilidade expandida é grande demais para ser enviada.", "The expanded skill is too large to send."),
   );
+}
+
+/**
+ * The same prompt for a new working copy of the project: the project's own skill is used from the copy, since its
+ * scripts may change what lies around them. A skill that git does not keep stays where it is.
+ */
+export function withSkillOfCopy(prompt: string, project: string, copy: string): string {
+  const { request } = unwrapAttachmentPrompt(prompt);
+  const envelope = parseCanonicalEnvelope(request);
+  const { scope, directory } = envelope?.metadata ?? {};
+  if (!envelope || scope !== "project" || !directory) return prompt;
+  const inCopy = join(copy, relative(canonicalPath(project), directory));
+  if (!existsSync(inCopy)) return prompt;
+  const metadata = { ...envelope.metadata, directory: inCopy };
+  return encodeSkillPromptEnvelope({ ...envelope, metadata }) + prompt.slice(request.length);
 }
 
 const isTooLong = (text: string) => boundedUtf8Size(text, MAX_PROMPT_BYTES) === null;

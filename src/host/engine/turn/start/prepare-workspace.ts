@@ -1,5 +1,8 @@
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import type { GitPrep } from "../../../../shared/git/repo-info.ts";
 import { t } from "../../../../shared/language/ui-language.ts";
+import { pathInside } from "../../../files/path-containment.ts";
 import { baseNameProblem, branchExists, generatedBranchName } from "../../../git/branch-names.ts";
 import { createBranch, createWorktree, switchBranch } from "../../../git/branches.ts";
 import { repoInfo } from "../../../git/repository.ts";
@@ -9,7 +12,12 @@ export async function prepareWorkspace(folder: string, git: GitPrep): Promise<st
   const repository = await repoInfo(folder);
   if (!repository) return folder;
   const branch = git.branch?.trim() ?? "";
-  if (git.worktree) return newWorktree(folder, branch, git.baseBranch?.trim() ?? "");
+  if (git.worktree) {
+    const copy = await newWorktree(folder, branch, git.baseBranch?.trim() ?? "");
+    // The project may be a folder inside its repository.
+    const project = join(copy, pathInside(folder, repository.repoRoot) ?? "");
+    return existsSync(project) ? project : copy;
+  }
   if (branch === "" || branch === repository.currentBranch) return folder;
   if (await branchExists(folder, branch)) await switchBranch(folder, branch);
   else await createBranch(folder, branch);

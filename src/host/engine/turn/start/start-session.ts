@@ -9,6 +9,7 @@ import type { AgentStartOptions, AgentStartResult } from "../../../runners/sessi
 import type { SessionRegistryEntry } from "../../../sessions/registry-entry.ts";
 import type { SessionGoal } from "../../../sessions/session-goal.ts";
 import { SESSION_FILE_KEY } from "../../../sessions/transcripts/transcript-file.ts";
+import { withSkillOfCopy } from "../../../skills/skill-prompt.ts";
 import { writeFailure } from "../../../state/state-directory.ts";
 import { unlessAborted } from "../../../waiting/unless-aborted.ts";
 import { grantsOf } from "../../cards/session-grants.ts";
@@ -73,15 +74,17 @@ export async function startSession(engine: Engine, request: NewSessionRequest): 
 
 async function createSession(
   engine: Engine,
-  request: NewSessionRequest,
+  written: NewSessionRequest,
   folder: string,
   startup: AbortController,
 ): Promise<AgentStartResult> {
   const { authority } = engine;
-  const { git, model, mode, permissionMode, subagentChild: policy } = request;
+  const { git, model, mode, permissionMode, subagentChild: policy } = written;
   await unlessAborted(accountSettled(engine), startup.signal);
   if (git) await assertBranchIsFree(engine, folder, git);
   const cwd = git ? await prepareWorkspace(folder, git) : folder;
+  const prompt = cwd === folder ? written.prompt : withSkillOfCopy(written.prompt, folder, cwd);
+  const request = { ...written, prompt };
   const spawned = await spawnChild(engine, { cwd, model, mode, permissionMode, policy, startup });
   const { child } = spawned.record;
   let session: LiveSession;
@@ -93,7 +96,7 @@ async function createSession(
     startup.signal.throwIfAborted();
     session = newSession(engine, request, cwd, spawned, identity);
     recordedTurn = recordMessage(engine, session.id, {
-      ...{ prompt: request.prompt, mode, shownTurn: 0 },
+      ...{ prompt, mode, shownTurn: 0 },
       fromPerson: !policy && request.scheduledRunId === undefined,
     });
   } catch (error) {
@@ -103,7 +106,7 @@ async function createSession(
   // The receiver may throw to refuse the session: then it stays without a turn, and the start fails.
   engine.sink.adopted(request.draftId, session.id, request.turnId);
   launchTurn(engine, session, {
-    prompt: request.prompt,
+    prompt,
     turnId: request.turnId,
     draftId: request.draftId,
     recordedTurn,

@@ -1,7 +1,11 @@
+import { execFileSync } from "node:child_process";
+import { mkdirSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../../../shared/language/ui-language.ts";
 import { InactiveTurnError, ScheduledSessionBusyError } from "../../../environment/harness-errors.ts";
 import { git } from "../../../git/git.fixture.ts";
+import { skillPrompt } from "../../../skills/skill-prompt.ts";
 import type { ScriptedChild } from "../../scripted-child.fixture.ts";
 import { newSignal } from "../../state/turns/turn-run.ts";
 import { TestEngine } from "../../test-engine.fixture.ts";
@@ -139,4 +143,23 @@ test("a message is not lost with the idle child that was to get it", async () =>
   (await host.followUp(id)).end();
   expect((await host.followUp(id, { prompt: "next" })).sent("prompt")).toMatchObject([{ message: "next" }]);
   expect(reads).toEqual([]);
+});
+
+test("in a new working copy a part of the project stays that part, and the project's skills are the copy's", async () => {
+  host = new TestEngine();
+  const { cwd: project } = host;
+  const skill = join(project, ".claude/skills/tidy");
+  const part = join(project, "part");
+  for (const folder of [skill, part]) mkdirSync(folder, { recursive: true });
+  writeFileSync(join(skill, "SKILL.md"), "Run tidy.sh.");
+  writeFileSync(join(part, "a.txt"), "a");
+  const git = (...words: string[]) => execFileSync("git", words, { cwd: project, stdio: "ignore" });
+  git("init");
+  git("add", ".");
+  git("-c", "user.name=a", "-c", "user.email=a@b", "commit", "--message", "a");
+  const prompt = `${await skillPrompt(part, "tidy", "")}\n\nVORQ_CODE_ATTACHMENTS_V1\n- /a.png`;
+  const { id, child } = await host.start({ cwd: part, prompt, git: { worktree: true, branch: "b" } });
+  const copy = `${project}-b`;
+  expect(host.registry.getEntry(id)?.cwd).toBe(join(copy, "part"));
+  expect(child.sent("prompt")[0]?.message).toBe(prompt.replace(skill, join(copy, ".claude/skills/tidy")));
 });
