@@ -67,3 +67,17 @@ test("a hook that fails makes a good turn a failed one; a cancelled turn takes i
   expect(host.of("permission-resolved").at(-1)).toMatchObject({ reply: "reject" });
   expect(host.of("error")).toHaveLength(1);
 });
+
+test("hooks that are refused are told once in a session", async () => {
+  plugins.install("tidy", { "hooks/hooks.json": { PreToolUse: [{ type: "command", command: "x" }] } });
+  const notes = () => host.of("assistant-message").filter(({ synthetic }) => synthetic);
+  const { id, child } = await host.start();
+  child.say("done");
+  await ended("done");
+  (await host.followUp(id)).say("again");
+  await ended("done", 2);
+  expect(notes()).toMatchObject([{ text: expect.stringContaining("PreToolUse") }]);
+  (await host.start()).child.say("done");
+  await ended("done", 3);
+  expect(notes()).toHaveLength(2);
+});

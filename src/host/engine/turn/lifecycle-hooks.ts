@@ -22,11 +22,17 @@ const QUIET: readonly Status[] = ["success", "untrusted"];
 
 /** Ties the hooks of the person's plugins to the turns of an engine. */
 export function pluginHooks(engine: Engine, runHooks = runLifecycleHooks): FindHooks {
+  /** Many plugins have hooks that are refused, which the person wants to hear once in a session, not at each request. */
+  const told = new Set<string>();
   return async (session, run) => {
     const { hooks, diagnostics } = discoverLifecycleHooks(session.cwd);
+    const isNew = (diagnostic: string) => {
+      const key = `${session.id} ${diagnostic}`;
+      return !told.has(key) && told.add(key) !== undefined;
+    };
     return {
       hooks: hooks.length > 0 ? hooksOfTurn(engine, session, run, runHooks) : undefined,
-      diagnostics: [...diagnostics],
+      diagnostics: diagnostics.filter(isNew),
     };
   };
 }
