@@ -1,4 +1,4 @@
-import { existsSync, symlinkSync, utimesSync } from "node:fs";
+import { existsSync, renameSync, symlinkSync, utimesSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { makeMarketplace, publishMarketplace } from "../../../stand-ins/marketplace/marketplace.ts";
@@ -36,8 +36,9 @@ async function ask(method: string, params = {}): Promise<Answer> {
     changed: () => void told.push("connectors"),
     probe: (name: string) => void told.push(`probe ${name}`),
   };
-  const { requests = {} } = plugins(host, connectors);
+  const { requests = {}, take } = plugins(host, connectors);
   const handler = requests[`plugins/${method}` as "plugins/list"];
+  take?.(`plugins/${method}` as "plugins/list", params);
   return (await handler?.(params, {}, params)) as Answer;
 }
 
@@ -131,8 +132,16 @@ test("another agent's plugin is used where it lies, and stays there", async () =
     version: "local",
     enabled: true,
   });
+  // The other agent updates it: each version has a folder of its own.
+  const updated = `${inside}-2`;
+  renameSync(inside, updated);
+  claudeHas({ "guide@style": updated });
+  told = [];
+  expect((await ask("list")).plugins[0]).toMatchObject({ installed: true, installPath: updated });
+  await ask("list");
+  expect(told).toEqual(["plugins-changed", "connectors", "refreshed"]);
   await ask("uninstall", { id: "guide@claude-code" });
-  expect(existsSync(join(inside, ".claude-plugin/plugin.json"))).toBe(true);
+  expect(existsSync(join(updated, ".claude-plugin/plugin.json"))).toBe(true);
 });
 
 test("a name that several places offer is asked about, one that nobody offers is told", async () => {

@@ -1,5 +1,6 @@
 import { t } from "../../shared/language/ui-language.ts";
 import type { PluginSettingsSnapshot } from "../../shared/plugins/plugin-settings.ts";
+import type { PageMethod } from "../../shared/protocol/method-tables.ts";
 import type { Requests } from "../../shared/protocol/requests.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { asRecord, type JsonRecord, str } from "../../shared/text/json-values.ts";
@@ -18,11 +19,13 @@ import {
 import { pluginServersOf } from "./plugin-servers.ts";
 import { validConfigKey, validMarketplaceName } from "./registry/plugin-names.ts";
 import { MAX_SOURCE_LENGTH, readPluginRegistry } from "./registry/registry.ts";
-import { claudeConfigDir } from "./settings/claude-code.ts";
+import { claudeConfigDir, followClaudeCode } from "./settings/claude-code.ts";
 import { installPluginById, requiredPluginId } from "./settings/install-target.ts";
 import { pluginInstallNext, pluginSettingsSnapshot } from "./settings/settings-snapshot.ts";
 
 const MAX_SERVER_NAME_LENGTH = 100;
+/** Before these requests the plugins' files must be found. */
+const USES_PLUGINS: readonly PageMethod[] = ["plugins/list", "skills/list", "agent/start"];
 
 /** What plugins need from the connectors, since their servers are listed there. */
 interface ConnectorView {
@@ -130,7 +133,13 @@ export function plugins(host: BridgeServices, connectors?: ConnectorView): Subsy
       return settings;
     },
   } satisfies Requests;
-  return { requests };
+  return {
+    requests,
+    take(method) {
+      if (USES_PLUGINS.includes(method) && followClaudeCode(storeRoot(), claudeConfigDir())) changed();
+      return undefined;
+    },
+  };
 }
 
 function requiredMarketplaceName(params: JsonRecord): string {

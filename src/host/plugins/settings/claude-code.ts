@@ -2,7 +2,9 @@ import { existsSync, realpathSync } from "node:fs";
 import { homedir } from "node:os";
 import { join, resolve } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asArray, asRecord, asString, type JsonRecord, str } from "../../../shared/text/json-values.ts";
+import { log } from "../../diagnostics/log.ts";
 import { isDirectory } from "../../files/is-directory.ts";
 import { isBelow } from "../../files/path-containment.ts";
 import { registerInstalledPlugin } from "../install/registration.ts";
@@ -15,7 +17,13 @@ import {
   validPluginName,
   validPluginVersion,
 } from "../registry/plugin-names.ts";
-import { compareUnits, MAX_PATH_LENGTH, MAX_PLUGINS, MAX_SOURCE_LENGTH } from "../registry/registry.ts";
+import {
+  compareUnits,
+  MAX_PATH_LENGTH,
+  MAX_PLUGINS,
+  MAX_SOURCE_LENGTH,
+  readPluginRegistryQuietly,
+} from "../registry/registry.ts";
 
 // Finds the plugins that Claude Code has on this machine. Its files are never changed.
 
@@ -124,6 +132,28 @@ export function adoptClaudeCodePlugin(name: string, root: string, configDir: str
   const marketplace = CLAUDE_CODE_MARKETPLACE;
   registerInstalledPlugin(root, { name, marketplace, installPath, version, adopted: true }, servers);
   return pluginId(name, marketplace);
+}
+
+/**
+ * Claude Code puts each version of a plugin into a folder of its own and removes the old one: registers the present
+ * folders of plugins that are used here. Answers whether there were any.
+ */
+export function followClaudeCode(root: string, configDir: string): boolean {
+  const lost = Object.values(readPluginRegistryQuietly(root)?.plugins ?? {}).filter(
+    ({ adopted, installPath }) => adopted && !isDirectory(installPath),
+  );
+  if (lost.length === 0) return false;
+  const present = discoverClaudeCodePlugins(configDir).filter(({ installed }) => installed);
+  const moved = lost.filter(({ name }) => present.some((plugin) => plugin.name === name));
+  for (const { name } of moved) {
+    try {
+      adoptClaudeCodePlugin(name, root, configDir);
+    } catch (error) {
+      log("plugins", `${name} could not be followed:`, errorMessage(error));
+      return false;
+    }
+  }
+  return moved.length > 0;
 }
 
 /** The real path, or null when it is outside of Claude Code's folder for plugins. */
