@@ -1,12 +1,12 @@
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import { cutText } from "../../../shared/text/cut-text.ts";
+import { answerForParent } from "../../subagents/runs/life/child-answer.ts";
 import type { SubagentManager } from "../../subagents/runs/subagent-manager.ts";
 import { subagentHostTools } from "../../tools/delegation/subagents.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
 import type { TurnRun } from "../state/turns/turn-run.ts";
 import type { ToolFamily } from "./tool-families.ts";
 
-const MAX_RESULT = 16_000;
 const MAX_ERROR = 2000;
 
 /**
@@ -42,7 +42,7 @@ export function subagentSummary({ id, definition, status, result, error, usage }
     runId: id,
     agent: definition.name,
     status,
-    ...(result && { result: cutText(result, MAX_RESULT) }),
+    ...(result && { result: answerForParent(result) }),
     ...(error && { error: cutText(error, MAX_ERROR) }),
     ...(usage && { usage }),
   };

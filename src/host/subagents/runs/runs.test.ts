@@ -306,6 +306,26 @@ test("of a long answer the end is kept", () => {
   expect([...parts].map(([id, text]) => [id, text.length])).toEqual([["b", 128_000]]);
 });
 
+test("a subagent that talks much while it works still tells its parent the conclusion", async () => {
+  subagents.close();
+  let told = "";
+  const deliver = async ({ prompt }: { prompt: string }) => {
+    told = prompt;
+    return { accepted: true };
+  };
+  subagents = new ScriptedSubagents({ deliver });
+  const { manager } = subagents;
+  await manager.run("parent", { ...reader(), mode: "background" }, await subagents.turn());
+  const child = await subagents.child();
+  for (let step = 0; step < 30; step++) {
+    child.tell({ type: "assistant-message", text: `${step} ${"x".repeat(1000)}`, partId: `${step}` });
+  }
+  child.answer("The price is wrong in shop.ts.");
+  await manager.drain();
+  expect(told).toMatch(/\n\n0 x[\s\S]+truncated[\s\S]+The price is wrong in shop\.ts\.$/);
+  expect(told.length).toBeLessThan(17_000);
+});
+
 test("a run whose record can't be written for a moment goes on, and its end is stored all the same", async () => {
   const turn = await subagents.turn();
   const running = subagents.manager.run("parent", reader(), turn);
