@@ -75,6 +75,12 @@ function Shortcut({ binding, overrides, save }: ShortcutProps) {
     setRecording(false);
     save(pressed === usual ? others : { ...overrides, [id]: pressed });
   };
+  const restore = () => {
+    // Another action may have the usual combination now.
+    const reason = problemWith(usual, id, overrides);
+    setProblem(reason);
+    if (!reason) save(others);
+  };
   const stop = () => {
     setRecording(false);
     setProblem("");
@@ -83,9 +89,7 @@ function Shortcut({ binding, overrides, save }: ShortcutProps) {
     <div class="field">
       <span>{label}</span>
       <span class="actions">
-        {own !== undefined && (
-          <IconButton icon="undo" name={texts.restore(label)} press={() => save(others)} />
-        )}
+        {own !== undefined && <IconButton icon="undo" name={texts.restore(label)} press={restore} />}
         {chord !== null && (
           <IconButton
             icon="cross"
