@@ -1,5 +1,6 @@
 import { basename, dirname, join } from "node:path";
 import { isDirectory } from "../files/is-directory.ts";
+import { pathInside } from "../files/path-containment.ts";
 import { repositoryFolders } from "./repository.ts";
 
 const TIMEOUT_MS = 5000;
@@ -28,10 +29,16 @@ export function createLinkedWorktrees(): LinkedWorktrees {
   };
 }
 
-/** The main checkout to which a linked worktree belongs. */
+/** The folder in the main checkout for a linked worktree, or for a folder in it. */
 export async function mainCheckout(worktree: string): Promise<string> {
   const found = await repositoryFolders(worktree, TIMEOUT_MS);
-  return found ? dirname(found.commonGitDir) : worktree;
+  return found ? sameFolderIn(dirname(found.commonGitDir), worktree, found.root) : worktree;
+}
+
+/** A folder of the checkout `root` in another one of that repository, or all of that one if the folder is missing. */
+export function sameFolderIn(checkout: string, folder: string, root: string): string {
+  const same = join(checkout, pathInside(folder, root) ?? "");
+  return isDirectory(same) ? same : checkout;
 }
 
 async function isLinkedWorktree(folder: string): Promise<boolean> {

@@ -64,7 +64,7 @@ test("a repository that git does not open is told from a folder without one", as
 
 test("linked worktrees among folders: each once, and a missing one is asked for again", async () => {
   const linkedWorktrees = createLinkedWorktrees();
-  const root = temporaryRepository({ a: "" });
+  const root = temporaryRepository({ "part/a": "" });
   const bare = join(root, "..", "bare.git");
   git(root, "clone", "--bare", "--quiet", root, bare);
   git(bare, "worktree", "add", "--quiet", "../of-bare", "main");
@@ -74,6 +74,7 @@ test("linked worktrees among folders: each once, and a missing one is asked for 
   git(root, "worktree", "add", "--quiet", "-b", "later", later);
   expect(await linkedWorktrees(folders)).toEqual([later]);
   expect(await mainCheckout(later)).toBe(root);
+  expect(await mainCheckout(join(later, "part"))).toBe(join(root, "part"));
 });
 
 test.each([

@@ -47,6 +47,7 @@ export function preferencesScope(scope: ProjectMemoryScope): ProjectMemoryScope 
 function projectOfCopy(folder: string): string | undefined {
   const link = join(folder, ".git");
   const parent = dirname(folder);
+  if (isSilent(link)) return undefined;
   if (parent !== folder && !existsSync(link)) {
     const project = projectOfCopy(parent);
     return project && join(project, basename(folder));

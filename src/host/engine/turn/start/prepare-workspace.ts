@@ -1,10 +1,8 @@
-import { existsSync } from "node:fs";
-import { join } from "node:path";
 import type { GitPrep } from "../../../../shared/git/repo-info.ts";
 import { t } from "../../../../shared/language/ui-language.ts";
-import { pathInside } from "../../../files/path-containment.ts";
 import { baseNameProblem, branchExists, generatedBranchName } from "../../../git/branch-names.ts";
 import { createBranch, createWorktree, switchBranch } from "../../../git/branches.ts";
+import { sameFolderIn } from "../../../git/linked-worktrees.ts";
 import { repoInfo } from "../../../git/repository.ts";
 
 /** Answers the folder that a new session works in. Outside a repository there is nothing to prepare. */
@@ -15,8 +13,7 @@ export async function prepareWorkspace(folder: string, git: GitPrep): Promise<st
   if (git.worktree) {
     const copy = await newWorktree(folder, branch, git.baseBranch?.trim() ?? "");
     // The project may be a folder inside its repository.
-    const project = join(copy, pathInside(folder, repository.repoRoot) ?? "");
-    return existsSync(project) ? project : copy;
+    return sameFolderIn(copy, folder, repository.repoRoot);
   }
   if (branch === "" || branch === repository.currentBranch) return folder;
   if (await branchExists(folder, branch)) await switchBranch(folder, branch);
