@@ -136,6 +136,19 @@ test("a hook may commit, but leaves nothing for git to run outside of the sandbo
   expect(git("log", "--format=%s")).toBe("missing\nas git made them\nhook\n");
 });
 
+test("a hook can use git in a separate working copy, but not change the repository", async () => {
+  const copy = join(plugins.folder, "copy");
+  const git = (...words: string[]) => execFileSync("git", words, { cwd: plugins.workspace });
+  git("init", "-q");
+  git("-c", "user.name=a", "-c", "user.email=a@example.test", "commit", "-q", "--allow-empty", "-m", "first");
+  git("worktree", "add", "-q", copy);
+  plugins.install("checks", stop(`git log --format=%s; ! touch ${join(plugins.workspace, ".git", "new")}`));
+  expect(await run({ workspaceRoot: copy })).toMatchObject([
+    { status: "success", output: expect.stringMatching(/^first\n/) },
+  ]);
+  expect(existsSync(join(plugins.workspace, ".git", "new"))).toBe(false);
+});
+
 test("a hook ends with its time, its output and its turn, and takes along what it started", async () => {
   const beat = join(plugins.workspace, "beat");
   plugins.install("slow", {

@@ -1,5 +1,6 @@
 import { accessSync, chmodSync, constants, existsSync, lstatSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
+import { projectOfCopy } from "../git/project-of-copy.ts";
 
 /** The folders that a hook can see, beside the system's own programs. */
 interface SandboxFolders {
@@ -39,6 +40,12 @@ const GIT_FOLDERS = ["objects", "refs"];
 const GIT_REDIRECT = "commondir";
 
 const kindOf = (path: string) => lstatSync(path, { throwIfNoEntry: false });
+
+/** In a linked worktree git needs the folder of the main checkout, which a hook may only read. */
+function gitOfMainCheckout(workspace: string): string[] {
+  const project = kindOf(join(workspace, ".git"))?.isFile() && projectOfCopy(workspace);
+  return project ? [join(project, ".git")] : [];
+}
 
 /** The answer undoes, after a hook, what leads git from this project to other settings. */
 export function rememberGit(workspace: string): () => void {
@@ -84,7 +91,7 @@ export function macProfile({ workspace, plugin, temporary }: SandboxFolders): st
     "(allow signal (target same-sandbox))",
     '(allow sysctl-read (sysctl-name-prefix "hw.") (sysctl-name "kern.osrelease" "kern.ostype" "kern.osversion" "kern.osrevision"))',
     "(allow file-read-metadata)",
-    `(allow file-read* (literal "/")${subpaths(...system, workspace, plugin, temporary)})`,
+    `(allow file-read* (literal "/")${subpaths(...system, workspace, plugin, temporary, ...gitOfMainCheckout(workspace))})`,
     `(allow file-write*${subpaths(workspace, temporary)})`,
     ...(kindOf(git) ? [`(deny file-write*${literals(git, ...folders)}${subpaths(...settings)})`] : []),
     '(allow file-read* file-write* (literal "/dev/null"))',
@@ -109,6 +116,7 @@ function linuxArgs({ workspace, plugin, temporary }: SandboxFolders): string[] {
     ...["--proc", "/proc", "--dev", "/dev"],
     ...["--bind", workspace, workspace],
     ...linuxGitArgs(join(workspace, ".git")),
+    ...gitOfMainCheckout(workspace).flatMap((path) => ["--ro-bind", path, path]),
     ...["--ro-bind", plugin, plugin],
     ...["--bind", temporary, temporary],
     ...["--chdir", workspace, "--"],

@@ -1,20 +1,19 @@
 import { createHash } from "node:crypto";
 import { existsSync, realpathSync } from "node:fs";
-import { basename, dirname, isAbsolute, join, resolve } from "node:path";
+import { isAbsolute } from "node:path";
 import type { ProjectMemoryAccount, ProjectMemoryScope } from "../../shared/sessions/project-memory.ts";
 import { defaultBaseUrl } from "../../shared/settings/protocol-constants.ts";
 import { asRecord } from "../../shared/text/json-values.ts";
-import { readBoundedFile } from "../files/bounded-read.ts";
 import { isDirectory } from "../files/is-directory.ts";
 import { canonicalPath } from "../files/path-containment.ts";
 import { isSilent } from "../files/silent-drives.ts";
 import { isPracticeGateway } from "../gateway/url-safety.ts";
+import { projectOfCopy } from "../git/project-of-copy.ts";
 
 export type { ProjectMemoryAccount, ProjectMemoryScope };
 
 const MAX_SCOPE_VALUE_LENGTH = 2048;
 const MAX_ID_LENGTH = 256;
-const MAX_LINE_BYTES = 32 * 1024;
 const CONTROL_CHARACTERS = /[\u0000-\u001f\u007f]/;
 
 /**
@@ -38,36 +37,6 @@ export function resolveMemoryScope(folder: unknown, account: unknown): ProjectMe
  */
 export function preferencesScope(scope: ProjectMemoryScope): ProjectMemoryScope {
   return resolveMemoryScope(projectOfCopy(scope.workspace), scope) ?? scope;
-}
-
-/**
- * The folder in the main checkout for one in a linked worktree. Any folder can claim to be a worktree, so the main
- * repository must list it: git keeps the way back to each worktree there.
- */
-function projectOfCopy(folder: string): string | undefined {
-  const link = join(folder, ".git");
-  const parent = dirname(folder);
-  if (isSilent(link)) return undefined;
-  if (parent !== folder && !existsSync(link)) {
-    const project = projectOfCopy(parent);
-    return project && join(project, basename(folder));
-  }
-  const [, named] = /^gitdir: (.+)\n?$/.exec(readLine(link)) ?? [];
-  if (!named) return undefined;
-  const gitDir = canonicalPath(resolve(folder, named));
-  const [, project] = /^(.+)[\\/]\.git[\\/]worktrees[\\/][^\\/]+$/.exec(gitDir) ?? [];
-  const listed = project && readLine(join(gitDir, "gitdir")).replace(/\n$/, "");
-  return listed && canonicalPath(resolve(gitDir, listed)) === canonicalPath(link) ? project : undefined;
-}
-
-/** The text of a small file; "" when there is none. */
-function readLine(file: string): string {
-  if (isSilent(file)) return "";
-  try {
-    return readBoundedFile(file, ({ size }) => size <= MAX_LINE_BYTES)?.toString() ?? "";
-  } catch {
-    return "";
-  }
 }
 
 /** The id of the memory to which work in a folder belongs, even if the folder is gone or its drive doesn't answer. */
