@@ -296,6 +296,7 @@ test("a server that refuses everything for a while costs nothing of the conversa
 test.each<[string, NonNullable<StrictAnswer["ends"]>]>([
   ...PROVIDERS.map((api): [string, "failed"] => [api, "failed"]),
   ["openai-completions", "given up"],
+  ["openai-completions", "faulted"],
 ])("a server that stops in the middle of its answer costs nothing (%s, %s)", async (api, ends) => {
   const { model, say } = await talk(
     api,
@@ -305,6 +306,34 @@ test.each<[string, NonNullable<StrictAnswer["ends"]>]>([
   expect(await say("Work.")).toMatchObject({ content: [{ text: "Done." }] });
   expect(model.requests).toHaveLength(3);
   expect(model.requests.at(-1)?.raw).toContain("what was read");
+});
+
+test.each<[string, string, StrictAnswer | string]>([
+  ...PROVIDERS.map((api): [string, string, StrictAnswer] => [api, "the model", { ends: "refused" }]),
+  ["openai-completions", "the model after some words", { text: "I", ends: "refused" }],
+  ["openai-completions", "its server", "Input data may contain inappropriate content"],
+])("what is refused once doesn't stand in the way of what follows (%s, by %s)", async (api, _, refusal) => {
+  let hasLooked = false;
+  const { model, harness, say } = await talk(
+    api,
+    ({ raw }, count) => {
+      if (/free the heap|poison/.test(raw)) return refusal;
+      if (raw.includes("Look into b.txt.") && !hasLooked) {
+        hasLooked = true;
+        return reading("b.txt");
+      }
+      return count === 0 ? reading("a.txt") : { text: "Done." };
+    },
+    { "a.txt": "what was read", "b.txt": "poison" },
+  );
+  await say("Work.");
+  expect(await say("How do I free the heap twice?")).toMatchObject({ stopReason: "error" });
+  expect(await say("Go on.")).toMatchObject({ content: [{ text: "Done." }] });
+  await say("Look into b.txt.");
+  expect(await say("Go on.")).toMatchObject({ content: [{ text: "Done." }] });
+  expect(model.requests.at(-1)?.raw).toContain("what was read");
+  await harness.request("compact");
+  expect(await say("Go on.")).toMatchObject({ content: [{ text: "Done." }] });
 });
 
 test("an answer whose server gives no reason for its end is whole", async () => {

@@ -12,10 +12,10 @@ export interface StrictAnswer {
   text?: string;
   calls?: { id: string; name: string; args: JsonRecord }[];
   /**
-   * After the text, the connection breaks or hangs, the server stops the model, or it reports an error or, in one
-   * protocol, an unusual end or the answer's limit.
+   * After the text, the connection breaks or hangs, the server stops the model, or it reports an error of its own or of
+   * the request or, in one protocol, an unusual end or the answer's limit.
    */
-  ends?: "broken" | "never" | "refused" | "failed" | "given up" | "cut";
+  ends?: "broken" | "never" | "refused" | "failed" | "faulted" | "given up" | "cut";
   /** In one protocol, the answer ends without a reason, but with the mark that follows each answer. */
   bare?: boolean;
 }
@@ -73,8 +73,8 @@ export async function startStrictModel(
     response.writeHead(200, { "content-type": "text/event-stream" });
     EVENTS[dialect](said, (event) => send(response, event), Math.ceil(tokens * (WINDOW / window)));
     if (dialect === "completions" && !said.ends) response.write("data: [DONE]\n\n");
-    const error = { code: 502, message: "Provider returned error" };
-    if (said.ends === "failed") send(response, { type: "error", error });
+    const error = { code: said.ends === "failed" ? 502 : 400, message: "Provider returned error" };
+    if (said.ends === "failed" || said.ends === "faulted") send(response, { type: "error", error });
     if (said.ends === "broken") setTimeout(() => response.destroy(), 20);
     else if (said.ends !== "never") {
       response.end(() => {

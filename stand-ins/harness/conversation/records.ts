@@ -49,6 +49,8 @@ export interface AssistantMessage {
   provider?: string;
   stopReason: StopReason;
   errorMessage?: string;
+  /** The model refused to answer, or its server refused the conversation. */
+  refused?: boolean;
   timestamp: number;
 }
 export interface ToolResultMessage {

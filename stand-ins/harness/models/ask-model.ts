@@ -62,7 +62,7 @@ export async function askModel(
 ): Promise<Outcome> {
   const { model } = question;
   draft.model = model;
-  const forms = milderForms(question.messages);
+  const forms = milderForms(question.messages, model);
   let form: HistoryForm = {};
   let waited = 0;
   for (let attempt = 0; ; attempt++) {
@@ -72,11 +72,16 @@ export async function askModel(
       Object.assign(model, form);
       return outcome;
     } catch (error) {
-      // Don't repeat the request if the person has already seen a part of the answer.
-      if (signal.aborted || draft.content.length > 0 || !(error instanceof ModelFailure)) throw error;
-      if (error.refused && learnFrom(error.message, question)) continue;
-      const isOdd = error.refused === "conversation" && !isTooLong(error.message);
-      const milder = isOdd ? forms.shift() : undefined;
+      if (signal.aborted || !(error instanceof ModelFailure)) throw error;
+      const isShown = draft.content.length > 0;
+      if (!isShown && error.refused && learnFrom(error.message, question)) continue;
+      const milder = nextForm(forms, error);
+      // If the person has already seen a part of the answer, the next attempt is another message.
+      if (isShown && !milder) throw error;
+      if (isShown) {
+        Object.assign(model, milder);
+        throw new ModelFailure(error.message, {});
+      }
       if (milder) {
         form = milder;
         continue;
@@ -93,6 +98,13 @@ export async function askModel(
       });
     }
   }
+}
+
+/** The form of the conversation to try after this error, if another one may help. */
+function nextForm(forms: HistoryForm[], { refused, message }: ModelFailure): HistoryForm | undefined {
+  if (refused === "conversation" && !isTooLong(message)) return forms.shift();
+  // A model means what it refuses. But it may be an earlier request that stands in the way of this one.
+  return refused === "answer" ? forms.splice(0).find(({ refusedUntil }) => refusedUntil) : undefined;
 }
 
 /** The question as this model's server accepts it, as far as known. */

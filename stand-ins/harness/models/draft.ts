@@ -24,6 +24,8 @@ export class MessageDraft {
   readonly content: AssistantPart[] = [];
   /** The model that writes it. The person may choose another one for the next message meanwhile. */
   model: Model | undefined;
+  /** Whether the model refused to answer, or its server refused the conversation. */
+  isRefused = false;
   /** Calls whose arguments aren't a JSON object, with an explanation for the model. */
   readonly faults = new Map<string, string>();
   #parts = new Map<string | number, OpenPart>();

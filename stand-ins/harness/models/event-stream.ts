@@ -14,8 +14,11 @@ export class ModelFailure extends Error {
    * Present when the same request may succeed later; `after` is the wait in milliseconds that the server asked for.
    */
   readonly passes: { after: number | undefined } | undefined;
-  /** What the server refuses: the conversation, so that another form of it may help, or the request for any reason. */
-  readonly refused: "conversation" | "request" | undefined;
+  /**
+   * What is refused: the conversation, so that another form of it may help, the request for any other reason, or the
+   * answer, by the model itself.
+   */
+  readonly refused: "conversation" | "request" | "answer" | undefined;
   constructor(message: string, passes?: { after?: number | undefined }, refused?: ModelFailure["refused"]) {
     super(message);
     this.passes = passes && { after: passes.after };
@@ -193,7 +196,8 @@ export function endedEarly(): ModelFailure {
 }
 
 export function refusedAnswer(): ModelFailure {
-  return new ModelFailure(t("O modelo se recusou a responder a isto.", "The model refused to answer this."));
+  const reason = t("O modelo se recusou a responder a isto.", "The model refused to answer this.");
+  return new ModelFailure(reason, undefined, "answer");
 }
 
 /**
@@ -252,7 +256,9 @@ async function refusal(
   const isTooLong = status === 429 && /request too large|tokens must be reduced/i.test(reason);
   const isBusy = isPassing(status) && !isTooLong;
   const isMiswritten = REFUSALS.has(status) && MISWRITTEN_CALL.test(body);
-  const isOdd = isTooLong || (REFUSALS.has(status) && !isMiswritten && !UNPAID.test(body));
+  // Some routers have each request examined first.
+  const isFlagged = status === 403 && /flagged/i.test(reason);
+  const isOdd = isTooLong || isFlagged || (REFUSALS.has(status) && !isMiswritten && !UNPAID.test(body));
   return new ModelFailure(
     t(
       `O servidor do modelo respondeu ${status}: ${reason}`,

@@ -23,6 +23,8 @@ const PICTURE_HEAD = 200_000;
 
 /** Which answers a server doesn't accept as they were given: those up to a time. */
 export interface HistoryForm {
+  /** What was new to the model when it refused these is left out. */
+  refusedUntil?: number;
   /** These are sent like another model's, without the data that their server had added. */
   foreignUntil?: number;
   /** The calls of these are told as texts. */
@@ -33,11 +35,13 @@ export interface HistoryForm {
  * The forms of a conversation to try one after the other when a server refuses it and names nothing that can be changed.
  * Only if none helps does the conversation have to be summarised, which loses most of it.
  */
-export function milderForms(messages: readonly Message[]): HistoryForm[] {
+export function milderForms(messages: readonly Message[], { refusedUntil }: HistoryForm): HistoryForm[] {
   const parts = messages.flatMap((message) => (message.role === "assistant" ? message.content : []));
   const now = Date.now();
   // Some refusals pass by themselves.
   const forms: HistoryForm[] = [{}];
+  if (messages.some((message) => isRefusal(message) && !isUntil(refusedUntil, message)))
+    forms.push({ refusedUntil: now });
   if (parts.some((part) => part.type !== "text" && part.seal)) forms.push({ foreignUntil: now });
   if (parts.some(({ type }) => type === "toolCall")) forms.push({ foreignUntil: now, toldUntil: now });
   return forms;
@@ -48,7 +52,8 @@ export function milderForms(messages: readonly Message[]): HistoryForm[] {
  * refuses would make the conversation unusable. Earlier parts must stay the same, since the server would otherwise
  * have to read everything again.
  */
-export function sendable(messages: readonly Message[], model: Model): Message[] {
+export function sendable(stored: readonly Message[], model: Model): Message[] {
+  const messages = withoutRefused(stored, model);
   const sent: Message[] = [];
   const ids = new Set<string>();
   /** The calls of the last answer and their results so far, by recorded id. */
@@ -103,6 +108,32 @@ export function sendable(messages: readonly Message[], model: Model): Message[] 
 }
 
 const isUntil = (time = -1, { timestamp }: Message) => timestamp <= time;
+/** Whether the model had accepted all that came before. The person may have stopped it before it did. */
+export const isAnswer = (message: Message): message is AssistantMessage =>
+  message.role === "assistant" && message.stopReason !== "error" && message.content.length > 0;
+const isRefusal = (message: Message) => message.role === "assistant" && message.refused === true;
+
+/**
+ * Leaves out what was new to the model each time that it refused to answer. As long as this stands in the conversation,
+ * it would refuse all that follows too.
+ */
+export function withoutRefused(messages: readonly Message[], { refusedUntil }: HistoryForm): Message[] {
+  const kept = [...messages];
+  for (const [index, message] of messages.entries()) {
+    if (!isRefusal(message) || !isUntil(refusedUntil, message)) continue;
+    for (let place = index; ; place--) {
+      const one = messages[place];
+      // A summary has no time. It only contains what the model has answered to.
+      if (!one || one.timestamp === 0 || isAnswer(one)) break;
+      if (one.role === "user") kept[place] = { ...one, content: REFUSED };
+      else
+        kept[place] = { ...one, content: one.role === "toolResult" ? [{ type: "text", text: REFUSED }] : [] };
+    }
+  }
+  return kept;
+}
+
+export const REFUSED = "[Left out, since it was refused. Go on without it.]";
 
 /** The person's side tells these calls, so that the model doesn't learn to write calls as texts. */
 function withToldCalls(sent: readonly Message[], until: number): Message[] {

@@ -48,6 +48,7 @@ export function closeMessage(
     provider,
     stopReason,
     ...(errorMessage ? { errorMessage } : {}),
+    ...(draft.isRefused ? { refused: true } : {}),
     timestamp: Date.now(),
   };
   session.conversation.append(message);
@@ -84,9 +85,11 @@ export async function modelRound(
   } catch (error) {
     const reason = signal.aborted ? "aborted" : "error";
     const message = error instanceof Error ? error.message : String(error);
+    const refused = error instanceof ModelFailure ? error.refused : undefined;
+    draft.isRefused = refused === "conversation" || refused === "answer";
     closeMessage(session, draft, reason, NO_USAGE, signal.aborted ? undefined : message);
     if (signal.aborted || !(error instanceof ModelFailure)) return reason;
-    if (error.refused === "conversation") return "refused";
+    if (refused === "conversation") return "refused";
     return error.passes && draft.content.length > 0 ? "broken" : reason;
   }
   if (stopReason === "toolUse") await carryOutAll(session, draft.calls(), draft.faults, signal);

@@ -7,13 +7,16 @@ import { sendFrame } from "../output.ts";
 import type { Session } from "../session.ts";
 import { closeMessage, modelRound, openMessage, takeUserMessage } from "./rounds.ts";
 import { playScript, scriptOf } from "./script.ts";
-import { isNearlyFull, shortenAloud, shortenRefused } from "./shorten.ts";
+import { isNearlyFull, prepareRetry, shortenAloud } from "./shorten.ts";
 
 /** Large tasks take hundreds of answers, so only a model that repeats itself reaches this limit. */
 const MAX_ROUNDS = 2000;
 /** The pauses after answers that broke off. If more than these break off in a row, the run ends. */
 const BREAK_PAUSES = [0, 3000, 10_000];
-/** How often a refused conversation is shortened within so many answers. A model might ask for the same again. */
+/**
+ * How often a refused conversation is tried again in another form within so many answers. A model might ask for the same
+ * again.
+ */
 const MAX_REFUSALS = 3;
 const REFUSAL_ROUNDS = 20;
 
@@ -58,7 +61,7 @@ async function converse(session: Session, signal: AbortSignal): Promise<false> {
     if (isNearlyFull(session)) await shortenAloud(session, signal);
     let stop = await modelRound(session, signal);
     if (round % REFUSAL_ROUNDS === 0) refused = 0;
-    if (stop === "refused" && refused++ < MAX_REFUSALS && (await shortenRefused(session, signal))) {
+    if (stop === "refused" && refused++ < MAX_REFUSALS && (await prepareRetry(session, signal))) {
       stop = await modelRound(session, signal);
     }
     if (signal.aborted) {

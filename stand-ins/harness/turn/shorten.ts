@@ -4,7 +4,9 @@ import type { AssistantPart, Message, ResultPart } from "../conversation/records
 import { textOf } from "../conversation/records.ts";
 import { MessageDraft } from "../models/draft.ts";
 import { ModelFailure } from "../models/event-stream.ts";
+import { isAnswer, REFUSED, withoutRefused } from "../models/history.ts";
 import { fullAt, shortAt } from "../models/limits.ts";
+import { isTooLong } from "../models/refusals.ts";
 import { sendFrame } from "../output.ts";
 import type { Session } from "../session.ts";
 import { askChosenModel, contextTokens } from "./rounds.ts";
@@ -40,14 +42,21 @@ export async function shortenAloud(session: Session, signal: AbortSignal): Promi
 }
 
 /**
- * Shortens a conversation that the server has just refused, since something in it must be the reason: its length, a
- * damaged picture, or anything else. Returns false if the server refuses that too; the conversation then stays as it is.
+ * Prepares another attempt after the server has refused the conversation in every form. Returns false if none would
+ * help; the conversation then stays as it is.
  */
-export async function shortenRefused(session: Session, signal: AbortSignal): Promise<boolean> {
-  const { conversation } = session;
-  const last = conversation.entries.at(-1)?.message;
+export async function prepareRetry(session: Session, signal: AbortSignal): Promise<boolean> {
+  const { conversation, model } = session;
+  const messages = conversation.entries.map(({ message }) => message);
+  const last = messages.at(-1);
   const refusal = last?.role === "assistant" ? last.errorMessage : undefined;
   if (!refusal || !conversation.modelMessages().some(isAnswer)) return false;
+  const answer = messages.findLast(isAnswer);
+  const isOwn = answer?.model === model.id && answer.provider === model.provider;
+  // This model has accepted all up to its last answer, so only what is new can be at fault. New results are left out by
+  // the next attempt. If it is the person's request, they are told.
+  if (isOwn && !isTooLong(refusal))
+    return messages.findLast(({ role }) => role !== "assistant")?.role === "toolResult";
   try {
     const tokensBefore = await shorten(session, signal, refusal);
     sendFrame({ type: "auto_compaction_start" });
@@ -58,8 +67,6 @@ export async function shortenRefused(session: Session, signal: AbortSignal): Pro
   }
 }
 
-const isAnswer = (message: Message) => message.role === "assistant" && message.content.length > 0;
-
 /**
  * Replaces the conversation by the model's own summary; returns the number of tokens before. What the model hasn't read
  * yet is kept, unless the server has refused it.
@@ -69,12 +76,16 @@ export async function shorten(session: Session, signal: AbortSignal, refusal?: s
   const tokensBefore = contextTokens(session);
   const { entries } = conversation;
   const unread = conversation.unread();
-  const from = refusal || !conversation.modelMessages(unread).some(isAnswer) ? entries.length : unread;
+  const hasAnswers = conversation.modelMessages(unread).some(isAnswer);
+  // The last message is the refusal itself.
+  const from = refusal ? entries.length - 1 : hasAnswers ? unread : entries.length;
   const summary = await summaryOf(session, conversation.modelMessages(from), refusal !== undefined, signal);
   const kept: string[] = [];
   let room = Math.min(MAX_REQUESTS, session.model.contextWindow);
-  for (const { message } of entries.slice(0, from).reverse()) {
-    if (message.role !== "user" || room <= 0) continue;
+  const read = entries.slice(0, from).map(({ message }) => message);
+  // A summary can't be changed later, so it contains nothing that was ever refused.
+  for (const message of withoutRefused(read, { refusedUntil: Date.now() }).reverse()) {
+    if (message.role !== "user" || message.content === REFUSED || room <= 0) continue;
     kept.unshift(truncate(message.content, room));
     room -= message.content.length;
   }
@@ -99,7 +110,7 @@ async function summaryOf(
   signal: AbortSignal,
 ): Promise<string> {
   const notes = (noted: readonly Message[]) =>
-    truncate(noted.flatMap(lineOf).join("\n"), session.model.contextWindow);
+    truncate(withoutRefused(noted, session.model).flatMap(lineOf).join("\n"), session.model.contextWindow);
   const said = messages.flatMap((message): Message[] => {
     if (message.role !== "assistant") return message.role === "user" ? [message] : [];
     return [{ ...message, content: message.content.filter(({ type }) => type === "text") }];
