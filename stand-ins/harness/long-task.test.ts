@@ -336,6 +336,14 @@ test.each<[string, string, StrictAnswer | string]>([
   expect(await say("Go on.")).toMatchObject({ content: [{ text: "Done." }] });
 });
 
+test("a model gets its thoughts back though the person has chosen no levels for them", async () => {
+  const { model, say } = await talk("openai-responses", (_, count) =>
+    count < 2 ? { thought: "Hm.", ...reading("a.txt") } : { text: "Done." },
+  );
+  await say("Work.");
+  expect(model.requests.at(-1)?.body.include).toEqual(["reasoning.encrypted_content"]);
+});
+
 test("an answer whose server gives no reason for its end is whole", async () => {
   const { model, say } = await talk(
     "openai-completions",

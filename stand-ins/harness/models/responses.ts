@@ -26,7 +26,7 @@ export async function askResponses(
       ...(effort ? { reasoning: { effort, ...(leftOut.has("summary") ? {} : { summary: "auto" }) } } : {}),
       max_output_tokens: model.maxTokens,
       store: false,
-      ...(model.efforts.length > 0 && !leftOut.has("include")
+      ...((model.efforts.length > 0 || model.thinks) && !leftOut.has("include")
         ? { include: ["reasoning.encrypted_content"] }
         : {}),
       tool_choice: "auto",
@@ -178,6 +178,7 @@ export class ResponsesReader {
     const item = asRecord(event.item);
     if (!announced || !item) throw invalid(`item ${index} was completed without being announced`);
     announced.closed = true;
+    if (item.type === "reasoning" && this.#draft.model) this.#draft.model.thinks = true;
     if (item.type === "reasoning" && asString(item.encrypted_content)) {
       const { id, summary = [], encrypted_content } = item;
       this.#draft.seal(`${index}.0`, { id, summary, encrypted_content });

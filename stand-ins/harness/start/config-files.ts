@@ -18,6 +18,8 @@ export interface Model extends HistoryForm {
   /** These are learned from refusals of the server. */
   otherLimitName?: boolean;
   thoughts?: "all" | "none";
+  /** Whether it has thought. Many models do even if the person has chosen no levels for them. */
+  thinks?: boolean;
   /** Whether the server expects an answer between the results of tools and the person's next message. */
   answersResults?: boolean;
   /** The optional parts of a request that the server doesn't accept. */
