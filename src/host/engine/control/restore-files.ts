@@ -34,12 +34,18 @@ export async function planTurnRestore(
 
 const planOf = ({ checkpoint, paths, present, all }: FoundCheckpoint) =>
   planRestore(checkpoint, [...paths.keys()], present, all[0]?.startedAt ?? 0, {
-    wentOn: (time) =>
-      all.some(
-        ({ startedAt = 0, endedAt = Number.POSITIVE_INFINITY }) => startedAt <= time && time <= endedAt,
-      ),
+    wentOn: (time) => all.some(({ startedAt = 0 }, index) => startedAt <= time && time <= endOf(all, index)),
     lastBegun: (path) => paths.get(path) ?? 0,
   });
+
+/**
+ * When a turn's work was over; unless that is on record, at the latest when the next one began. Without a snapshot
+ * there was no work of its own: the request was planned only, or added to a turn that was running.
+ */
+function endOf(all: readonly TurnRecord[], index: number): number {
+  const { commit, endedAt } = all[index] ?? {};
+  return endedAt ?? (commit ? (all[index + 1]?.startedAt ?? Number.POSITIVE_INFINITY) : 0);
+}
 
 /** What stays as it is, and what gets another name. */
 const keptFiles = ({ leftOut, renamed = new Map() }: RestorePlan) => [

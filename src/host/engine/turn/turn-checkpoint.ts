@@ -99,7 +99,7 @@ export function endCutOffTurns(engine: Engine): void {
       if (!atEnd) return;
       const work = { since: startedAt, paths: new Set(last.paths), steps: [step], ...(timed && { overAt }) };
       const others = await othersOf({ cwd }, { ...atEnd, commit }, atEnd, work);
-      turns.add(id, turn, { endCommit: atEnd.commit, ...others });
+      turns.add(id, turn, { endCommit: atEnd.commit, ...others, ...(timed && { endedAt: overAt }) });
     });
     snapshots.track(id, ended);
   }
