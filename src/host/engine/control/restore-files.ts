@@ -196,7 +196,12 @@ async function resolveCheckpoint(
   const all = turns.read(sessionId);
   const first = harnessTurn(all, shownTurn);
   const records = new Map([...all].filter(([turn]) => turn >= first));
-  const [{ commit, leftOut } = {}] = all.has(first) ? stretches(records.values()) : [];
+  // A request in plan mode has no snapshot: it changes nothing, so the next one shows the same files.
+  const isPlan = ({ commit, mode }: TurnRecord) => commit === undefined && mode === "plan";
+  const snapshotOf = (record: TurnRecord) => (isPlan(record) ? record.between?.[0]?.[0] : record.commit);
+  const isBegun = (record: TurnRecord) => !isPlan(record) || snapshotOf(record) !== undefined;
+  const begun = all.has(first) ? stretches(records.values()).find(isBegun) : undefined;
+  const [commit, leftOut] = [begun && snapshotOf(begun), begun?.leftOut];
   if (cwd === undefined || !commit) return "no-checkpoint";
   const repository = await repositoryFolders(cwd);
   if (!repository) return "no-repo";

@@ -245,6 +245,18 @@ test("what the person gave after a plan or an added message, and the agent moved
   expect(await host.agent.planTurnRestore(id, 0)).toMatchObject(undone);
 });
 
+test("what a plan led to can be undone from the plan", async () => {
+  host.script("plan", [{ say: "1. Write it" }]);
+  const { sessionId: id = "" } = await host.agent.start({ ...host.turn("[[play:plan]]"), mode: "plan" });
+  await host.next("done");
+  expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ reason: "no-checkpoint" });
+  await runs("echo 1 > a.txt", id, 1);
+  expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ deleted: ["a.txt"] });
+  const { sessionId = "" } = await host.agent.rewindTurn(id, 1, false);
+  await runs("echo 1 > b.txt", sessionId, 1);
+  expect((await host.agent.planTurnRestore(sessionId, 0)).deleted.sort()).toEqual(["a.txt", "b.txt"]);
+});
+
 test("what another session has written is named while it still works", async () => {
   host.script("theirs", [
     { tool: "write", args: { path: "theirs.txt", content: "theirs" } },
