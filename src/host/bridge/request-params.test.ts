@@ -79,7 +79,7 @@ test.each<[() => unknown, string]>([
   [() => answers("yes"), "Missing required parameter: answers."],
   [() => answers(Array(9).fill([])), "Invalid answers."],
   [() => answers([Array(33).fill("a")]), "Invalid answers."],
-  [() => answers(Array(8).fill(Array(8).fill("a".repeat(1100)))), "Invalid answers."],
+  [() => answers(Array(8).fill(Array(8).fill("a".repeat(1100)))), "too long"],
   [
     () => subagentIdentity({ ...identity, source: { ...source, pluginId: "Tools@shop" } }),
     "Invalid agent source.",

@@ -86,7 +86,14 @@ export function answers(value: unknown): QuestionAnswers {
     return entry.map((answer: unknown) => {
       if (typeof answer !== "string") throw invalid();
       const size = boundedUtf8Size(answer, Math.min(INTERACTION_LIMITS.questionBytes, budget));
-      if (size === null) throw invalid();
+      if (size === null) {
+        throw new Error(
+          t(
+            "A resposta é longa demais. Encurte-a, ou salve o texto em um arquivo e cite-o aqui.",
+            "The answer is too long. Shorten it, or save the text in a file and name that here.",
+          ),
+        );
+      }
       budget -= size;
       return answer;
     });
