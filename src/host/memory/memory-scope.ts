@@ -47,6 +47,15 @@ export function memoryOwner(folder: string, account: unknown): string | undefine
   return owner ? scopeId(canonicalPath(folder), owner) : scope?.id;
 }
 
+/**
+ * All ids under which work in a folder may be known: when a project is moved and a link is left in its place, its
+ * sessions still have the id from before.
+ */
+export function memoryOwners(folder: string, account: unknown): (string | undefined)[] {
+  const owner = normalizeAccount(account);
+  return [memoryOwner(folder, account), owner && scopeId(resolve(folder), owner)];
+}
+
 /** The account in its one stored form, or undefined when any part is invalid. */
 export function normalizeAccount(account: unknown): ProjectMemoryAccount | undefined {
   const { endpoint, userId, organizationId, teamId } = asRecord(account) ?? {};

@@ -13,7 +13,7 @@ import type { ProjectMemorySnapshot } from "../../memory/memory-store.ts";
 import type { SubagentChildPolicy } from "../../runners/session-runner.ts";
 import { hasText } from "../../sessions/transcripts/transcript-file.ts";
 import { hostToolPrompts } from "../host-tools/tool-prompts.ts";
-import { mayGoOn, readMemory } from "../memory/project-memory-guard.ts";
+import { bindToMemory, mayGoOn, readMemory } from "../memory/project-memory-guard.ts";
 import {
   excessiveStartupFrames,
   projectMemoryChangedMessage,
@@ -63,8 +63,7 @@ export async function spawnChild(engine: Engine, request: SpawnRequest): Promise
   if (!request.readOnly) assertFolder(cwd);
   const snapshot = readMemory(engine, cwd, sessionId, policy);
   if (sessionId !== undefined && snapshot?.prompt) {
-    const bound = engine.registry.bindSessionMemoryScope(sessionId, snapshot.scopeId);
-    if (!bound) throw new Error(projectMemoryOwnershipMessage());
+    if (!bindToMemory(engine, sessionId, snapshot.scopeId)) throw new Error(projectMemoryOwnershipMessage());
   }
   const ensureSameMemory = () => {
     const current = readMemory(engine, cwd, sessionId, policy);

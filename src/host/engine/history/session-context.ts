@@ -13,7 +13,7 @@ import { transcriptOf } from "../../sessions/transcripts/transcript-file.ts";
 import { unlessAborted } from "../../waiting/unless-aborted.ts";
 import { ensureSession } from "../children/open-session.ts";
 import { evictIfIdle } from "../children/retire-idle.ts";
-import { assertCurrentMemory, isAccessible, scopeOf } from "../memory/project-memory-guard.ts";
+import { assertCurrentMemory, bindToMemory, isAccessible, scopeOf } from "../memory/project-memory-guard.ts";
 import { busyHistory } from "../messages.ts";
 import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
@@ -102,7 +102,7 @@ function bindCaller(engine: Engine, caller: LiveSession, sourceId: string): void
   const source = registry.getEntry(sourceId);
   if (!source?.projectMemoryScopeId && !source?.raw?.projectMemoryScopeId) return;
   const scope = scopeOf(engine, caller.cwd);
-  if (scope === undefined || !registry.bindSessionMemoryScope(caller.id, scope)) {
+  if (scope === undefined || !bindToMemory(engine, caller.id, scope)) {
     throw new Error("The session can't be bound to the project's memory.");
   }
 }

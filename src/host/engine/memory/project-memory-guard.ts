@@ -1,4 +1,4 @@
-import { memoryOwner, resolveMemoryScope } from "../../memory/memory-scope.ts";
+import { memoryOwner, memoryOwners, resolveMemoryScope } from "../../memory/memory-scope.ts";
 import type { ProjectMemorySnapshot } from "../../memory/memory-store.ts";
 import type { SubagentChildPolicy } from "../../runners/session-runner.ts";
 import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";
@@ -55,12 +55,12 @@ function orTooLate(confirmed: Promise<unknown>): Promise<void> {
 export function isAccessible(
   engine: Engine,
   entry: SessionRegistryEntry,
-  scopeIn = (cwd: string) => scopeOf(engine, cwd),
+  ownersIn = (cwd: string) => ownersOf(engine, cwd),
 ): boolean {
-  const owner = entry.projectMemoryScopeId ?? entry.raw?.projectMemoryScopeId;
+  const owner = ownerOf(entry);
   if (owner === undefined) return true;
   try {
-    return typeof owner === "string" && owner === scopeIn(entry.cwd);
+    return typeof owner === "string" && ownersIn(entry.cwd).includes(owner);
   } catch {
     return false;
   }
@@ -68,15 +68,31 @@ export function isAccessible(
 
 /** The same check for a long list: it reads each folder once, since thousands of sessions are in few folders. */
 export function memoryAccessTest(engine: Engine): (entry: SessionRegistryEntry) => boolean {
-  const scopes = new Map<string, string | undefined>();
-  const scopeIn = (cwd: string) => {
-    if (!scopes.has(cwd)) scopes.set(cwd, scopeOf(engine, cwd));
-    return scopes.get(cwd);
+  const owners = new Map<string, readonly (string | undefined)[]>();
+  const ownersIn = (cwd: string) => {
+    const known = owners.get(cwd) ?? ownersOf(engine, cwd);
+    owners.set(cwd, known);
+    return known;
   };
-  return (entry) => isAccessible(engine, entry, scopeIn);
+  return (entry) => isAccessible(engine, entry, ownersIn);
 }
 
-/** The id of the memory that a session in this folder would belong to. */
+const ownerOf = ({ projectMemoryScopeId, raw }: SessionRegistryEntry) =>
+  projectMemoryScopeId ?? raw?.projectMemoryScopeId;
+
+function ownersOf({ projectMemoryAccount }: Engine, cwd: string): readonly (string | undefined)[] {
+  const account = projectMemoryAccount?.();
+  return account ? memoryOwners(cwd, account) : [];
+}
+
+/** Ties an accessible session to the memory of its folder; false when that can't be stored. It is only tied once. */
+export function bindToMemory({ registry }: Engine, sessionId: string, scopeId: string): boolean {
+  const entry = registry.getEntry(sessionId);
+  const isBound = entry !== undefined && ownerOf(entry) !== undefined;
+  return isBound || registry.bindSessionMemoryScope(sessionId, scopeId);
+}
+
+/** The id of the memory that a new session in this folder would belong to. */
 export function scopeOf(engine: Engine, cwd: string): string | undefined {
   const account = engine.projectMemoryAccount?.();
   return account && memoryOwner(cwd, account);

@@ -1,4 +1,4 @@
-import { rmSync } from "node:fs";
+import { renameSync, rmSync, symlinkSync } from "node:fs";
 import { afterEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
 import { type ProjectMemoryAccount, resolveMemoryScope } from "../../memory/memory-scope.ts";
@@ -106,6 +106,22 @@ test("a session with preferences stays with its account when its folder is gone"
   const entry = host.registry.getEntry(id);
   expect(entry?.projectMemoryScopeId).toBeDefined();
   expect(entry && host.engine.memoryAccessTest()(entry)).toBe(true);
+  account = { ...ada, userId: "bob" };
+  expect(entry && host.engine.memoryAccessTest()(entry)).toBe(false);
+});
+
+test("a session with preferences stays when its project was moved and a link leads there", async () => {
+  account = ada;
+  host = new TestEngine({ projectMemoryAccount: () => account });
+  prefer("Answer briefly.");
+  const { id, child } = await host.start();
+  child.end();
+  renameSync(host.cwd, `${host.cwd}-moved`);
+  symlinkSync(`${host.cwd}-moved`, host.cwd);
+  const entry = host.registry.getEntry(id);
+  expect(entry && host.engine.memoryAccessTest()(entry)).toBe(true);
+  prefer("Use tabs.");
+  (await host.followUp(id)).end();
   account = { ...ada, userId: "bob" };
   expect(entry && host.engine.memoryAccessTest()(entry)).toBe(false);
 });
