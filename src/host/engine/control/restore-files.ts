@@ -34,7 +34,12 @@ export async function planTurnRestore(
 
 const planOf = ({ checkpoint, paths, present, all }: FoundCheckpoint) =>
   planRestore(checkpoint, [...paths.keys()], present, all[0]?.startedAt ?? 0, {
-    wentOn: (time) => all.some(({ startedAt = 0 }, index) => startedAt <= time && time <= endOf(all, index)),
+    workAt: (time) =>
+      all.flatMap(({ startedAt = 0, endCommit }, index) =>
+        startedAt <= time && time <= endOf(all, index)
+          ? [endCommit ?? startAfter(all, index) ?? present?.tree ?? ""]
+          : [],
+      ),
     lastBegun: (path) => paths.get(path) ?? 0,
   });
 

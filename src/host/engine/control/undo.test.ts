@@ -229,19 +229,25 @@ test("a file that the agent has only moved into the project stays, also where it
   expect(files).toEqual(["known.png\n", "the only photo\n", "the only logo\n"]);
 });
 
-test("what the person gave after a plan or an added message, and the agent moved in, stays", async () => {
-  host.script("first", [{ say: "working" }, { wait: "steer" }, { say: "done" }]);
+test("what the person saved elsewhere during or between the requests, and the agent moved in, stays", async () => {
+  host.script("first", [
+    { say: "working" },
+    { wait: "steer" },
+    { tool: "bash", args: { command: "echo 1 > a.txt" } },
+    { say: "done" },
+  ]);
   const turn = { ...host.turn("[[play:first]]"), permissionMode: "bypass" as const };
   const { sessionId: id = "" } = await host.agent.start(turn);
   await host.next("assistant-message");
+  writeFileSync(join(host.root, "logo"), "the only logo\n");
   await host.agent.steer(id, "be quick", "build", "bypass", 1);
   await host.next("done");
   host.script("plan", [{ say: "1. Sort the pictures" }]);
   await host.agent.start({ ...host.turn("[[play:plan]]", 2), sessionId: id, mode: "plan" });
   await host.next("done");
   writeFileSync(join(host.root, "photo"), "the only photo\n");
-  await runs("echo 1 > b.txt; mv ../photo photo.png", id, 3);
-  const undone = { deleted: ["b.txt"], leftOut: ["photo.png"] };
+  await runs("mv a.txt b.txt; mv ../photo photo.png; mv ../logo logo.png", id, 3);
+  const undone = { deleted: ["b.txt"], leftOut: ["logo.png", "photo.png"] };
   expect(await host.agent.planTurnRestore(id, 0)).toMatchObject(undone);
 });
 

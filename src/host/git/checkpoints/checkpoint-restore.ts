@@ -40,8 +40,8 @@ export interface RestorePlan {
 
 /** What is known of the work that a restore takes back. */
 export interface WorkTimes {
-  /** Whether any of the work went on at that time. */
-  wentOn(time: number): boolean;
+  /** The snapshots from after those pieces of the work that went on at that time. */
+  workAt(time: number): readonly string[];
   /** When the last part of the work began that changed the path; 0 if unknown. */
   lastBegun(path: string): number;
 }
@@ -81,7 +81,7 @@ export async function planRestore(
   // What is only left out since then is in the checkpoint. Its time tells whether the work has written it.
   const held = wanted.filter((path) => {
     const time = changes.get(path)?.isGone && isLeftOut(path, missing) ? writtenAt(path) : undefined;
-    return time !== undefined && !isLeftOut(path, missingThen) && times?.wentOn(time);
+    return time !== undefined && !isLeftOut(path, missingThen) && times?.workAt(time).length;
   });
   for (const path of held.length > 0 ? await untouched(repoRoot, commit, held) : []) changes.delete(path);
   const comparable = new Set(held);
@@ -144,15 +144,26 @@ async function onlyMoved(
   paths: readonly string[],
   times: WorkTimes | undefined,
 ): Promise<Set<string>> {
-  const older = paths.filter((path) => {
-    const entry = changes.get(path)?.now ? entryAt(join(repoRoot, path)) : null;
-    if (!times || !entry?.isFile()) return false;
-    return entry.mtimeMs < times.lastBegun(path) && !times.wentOn(entry.mtimeMs);
-  });
-  if (older.length === 0) return new Set();
-  const { stdout } = await runGit(["ls-tree", "-r", "-z", commit], repoRoot);
-  const contents = new Set(names(stdout).map((line) => line.split(/[ \t]/, 3)[2]));
-  return new Set(older.filter((path) => !contents.has(changes.get(path)?.now)));
+  const contents = new Map<string, ReadonlySet<string | undefined>>();
+  const contentsOf = async (snapshot: string) => {
+    const known = contents.get(snapshot);
+    if (known) return known;
+    const { stdout } = await runGit(["ls-tree", "-r", "-z", snapshot], repoRoot);
+    const found = new Set(names(stdout).map((line) => line.split(/[ \t]/, 3)[2]));
+    contents.set(snapshot, found);
+    return found;
+  };
+  const moved = new Set<string>();
+  for (const path of times ? paths : []) {
+    const now = changes.get(path)?.now;
+    const entry = now ? entryAt(join(repoRoot, path)) : null;
+    if (!times || !entry?.isFile() || entry.mtimeMs >= times.lastBegun(path)) continue;
+    // What was written while the work went on is the work's own if it stood in the repository after that.
+    const snapshots = [commit, ...times.workAt(entry.mtimeMs)];
+    const stood = await Promise.all(snapshots.map(contentsOf));
+    if (!stood.some((all) => all.has(now))) moved.add(path);
+  }
+  return moved;
 }
 
 /** "logo-2.png" for "logo.png". */

@@ -467,7 +467,7 @@ test("of a folder that has become too large since, what the work has written com
   renameSync(join(root, ".git/data"), join(root, "data"));
   writeFiles(root, { "data/table": "2" });
   const plan = (wentOn: boolean) => {
-    const times = { wentOn: () => wentOn, lastBegun: () => 0 };
+    const times = { workAt: () => (wentOn ? [checkpoint.commit] : []), lastBegun: () => 0 };
     return planRestore(checkpoint, ["data/table", "data/same"], present, undefined, times);
   };
   expect(await plan(true)).toMatchObject({ restored: ["data/table"], unchanged: ["data/same"], leftOut: [] });
