@@ -1,3 +1,5 @@
+import { utimesSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { temporaryRepository, writeFiles } from "../../git/git.fixture.ts";
 import { changesOfOthers, filesNamedBy } from "./whose-changes.ts";
@@ -24,6 +26,8 @@ interface Step {
   to?: number;
   over?: number;
   seconds?: boolean;
+  /** When the text in the file was written, if the file was moved since. */
+  written?: number;
 }
 
 // Seconds between the step and the change of the file.
@@ -41,14 +45,20 @@ test.each([
     { from: -1, to: 1, ...edited, seconds: true },
     perhapsMine,
   ],
+  [
+    "a command moved what was written before",
+    { from: -1, to: 1, names: ["chapter"], written: -30 },
+    perhapsMine,
+  ],
   ["a killed host may still have worked", { from: -60, over: 1 }, perhapsMine],
   ["a killed host can't have worked any more", { from: -60, over: -1 }, mine],
 ])("whose a file is that changed when %s", async (_, step, whose) => {
-  const { from, to, over, seconds = false, ...files }: Step = step;
+  const { from, to, over, seconds = false, written = 0, ...files }: Step = step;
   drive.keepsOnlySeconds = seconds;
   const root = temporaryRepository();
   writeFiles(root, { chapter: "" });
   const now = Date.now();
+  if (written) utimesSync(join(root, "chapter"), now / 1000, now / 1000 + written);
   const startedAt = now + from * 1000;
   const work = {
     since: now - 100_000,

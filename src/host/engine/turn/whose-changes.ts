@@ -6,7 +6,7 @@ import { entryAt } from "../../git/checkpoints/standing-files.ts";
 import { repositoryFolders } from "../../git/repository.ts";
 import { repoFileAt } from "../../git/review-queries.ts";
 import type { TurnRecord } from "../records/turn-records.ts";
-import type { TurnWork } from "../state/turns/turn-work.ts";
+import type { TurnWork, WorkStep } from "../state/turns/turn-work.ts";
 import { changedBeforeEdits, digestsIn, isAsLeft } from "./found-by-edits.ts";
 
 /** The precision of file times on some drives, and the largest difference between clocks. */
@@ -56,10 +56,14 @@ export async function changesOfOthers(
     // A deleted file counts as the turn's: restoring it does no harm.
     if (at === undefined) continue;
     const time = Math.floor(at - ahead);
-    const meanwhile = able.filter(
-      ({ notBefore, startedAt, endedAt = 0 }) =>
-        time >= Math.max(notBefore, startedAt - LATE_MS) - tick && time <= endedAt,
-    );
+    const ranAt =
+      (moment: number) =>
+      ({ notBefore, startedAt, endedAt = 0 }: Pick<WorkStep, "notBefore" | "startedAt" | "endedAt">) =>
+        moment >= Math.max(notBefore, startedAt - LATE_MS) - tick && moment <= endedAt;
+    const meanwhile = able.filter(ranAt(time));
+    // A file that was moved keeps the time at which it was written: then somebody else was at work.
+    const writtenAt = Math.floor((entryAt(join(root, path))?.mtimeMs ?? 0) - ahead);
+    const isGiven = writtenAt >= work.since && !steps.some(ranAt(writtenAt));
     const isBefore = time >= work.since && able.every(({ notBefore }) => time < notBefore - COARSE_MS);
     const isAfter = work.overAt !== undefined && time > work.overAt;
     if (able.length === 0 || isBefore || isAfter) {
@@ -83,7 +87,7 @@ export async function changesOfOthers(
     // Within a second, the time can't tell an edit from what somebody wrote right after it.
     const isClear = tick === TICK_MS || meanwhile.some(({ only }) => !only);
     const isTheirs = !isClear && !(await isAsLeft(join(root, path), edits));
-    if (isTheirs || makers.some((possible) => possible.length === 0)) mayBeOthers.push(path);
+    if (isTheirs || isGiven || makers.some((possible) => possible.length === 0)) mayBeOthers.push(path);
     else if (!makers.every((possible) => possible.some(({ written }) => written?.has(path)))) {
       besideCommand.push(path);
     }
