@@ -1,6 +1,6 @@
 import { createHash } from "node:crypto";
 import { existsSync, realpathSync } from "node:fs";
-import { isAbsolute } from "node:path";
+import { isAbsolute, resolve } from "node:path";
 import type { ProjectMemoryAccount, ProjectMemoryScope } from "../../shared/sessions/project-memory.ts";
 import { defaultBaseUrl } from "../../shared/settings/protocol-constants.ts";
 import { asRecord } from "../../shared/text/json-values.ts";
