@@ -1,6 +1,15 @@
 import { isUtf8 } from "node:buffer";
 import { createHash } from "node:crypto";
-import { readFileSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  closeSync,
+  ftruncateSync,
+  openSync,
+  readFileSync,
+  rmSync,
+  statSync,
+  writeFileSync,
+  writeSync,
+} from "node:fs";
 import { fileText, isMostlyUtf8, WESTERN_SIGNS, westernText } from "../../../src/host/files/file-text.ts";
 
 const MAX_FILE_BYTES = 32 * 1024 * 1024;
@@ -45,15 +54,39 @@ export function asText(bytes: Buffer): TextFile {
 /** Writes `text` in the file's previous encoding, if it existed; returns the hash of the new content. */
 export function writeTextFile(file: string, text: string, before?: TextFile): string {
   const bytes = before ? encoded(before.mark + text, before) : Buffer.from(text);
-  try {
-    writeFileSync(file, bytes);
-  } catch (error) {
-    // The disk may be full and the file incomplete, so restore it.
-    if (before) writeFileSync(file, before.bytes);
-    else rmSync(file, { force: true });
-    throw error;
+  if (before) replaceBytes(file, bytes, before.bytes);
+  else {
+    try {
+      writeFileSync(file, bytes);
+    } catch (error) {
+      // The disk may be full and the file incomplete.
+      rmSync(file, { force: true });
+      throw error;
+    }
   }
   return digestOf(bytes);
+}
+
+/**
+ * Writes over the old content without emptying the file first: while the disk fills up, another program could take
+ * that room, and neither content would fit again.
+ */
+function replaceBytes(file: string, bytes: Buffer, before: Buffer): void {
+  const descriptor = openSync(file, "r+");
+  const write = (content: Buffer) => {
+    for (let place = 0; place < content.length; ) {
+      place += writeSync(descriptor, content, place, content.length - place, place);
+    }
+    ftruncateSync(descriptor, content.length);
+  };
+  try {
+    write(bytes);
+  } catch (error) {
+    write(before);
+    throw error;
+  } finally {
+    closeSync(descriptor);
+  }
 }
 
 export function digestOf(bytes: Buffer): string {
