@@ -35,7 +35,12 @@ export function TaskForm({ list, known }: FormProps) {
           // Older drafts of a new task contain only the prompt.
           prompt: layout.draftOf(keptAs).text,
         });
-  const { form: draft, isUnsaved, change, forget } = useKeptForm(keptAs, saved);
+  const {
+    form: draft,
+    isUnsaved,
+    change,
+    forget,
+  } = useKeptForm(keptAs, saved, [], known ? [] : ["projectPath", "permissionMode"]);
   /** The task was changed elsewhere while this form was open. */
   const [isOutdated, setOutdated] = useState(false);
   const leave = () => go.toTab("schedules");

@@ -12,6 +12,15 @@ test("an unsaved change comes back alone; all else follows what was saved meanwh
   expect(keptOf({ ...saved }, saved, [])).toBeUndefined();
 });
 
+test("a new task stays with the project for which it was begun", () => {
+  const begun = { prompt: "", project: "/shop" };
+  const kept = keptOf({ ...begun, prompt: "Delete the logs" }, begun, [], ["project"]);
+  expect(withKept({ prompt: "", project: "/blog" }, kept ?? {})).toEqual({
+    prompt: "Delete the logs",
+    project: "/shop",
+  });
+});
+
 test("a key that was typed for one address never comes back for another", () => {
   const saved = { url: "https://old.example", key: "" };
   const kept = keptOf({ ...saved, key: "s3cret" }, saved, ["key"]);

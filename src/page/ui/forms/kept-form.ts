@@ -15,12 +15,14 @@ interface KeptForm<Form> {
 
 /**
  * A form whose changed fields are stored under a name, so that they survive leaving the page and a restart. All other
- * fields show what is saved. Fields in `secrets` are only kept in memory and lost at a restart.
+ * fields show what is saved. Fields in `secrets` are only kept in memory and lost at a restart. Fields in `suggested`
+ * begin with what the person used last elsewhere, so they are stored as soon as anything is changed.
  */
 export function useKeptForm<Form extends object>(
   name: string,
   begin: () => Form,
   secrets: readonly (keyof Form)[] = [],
+  suggested: readonly (keyof Form)[] = [],
 ): KeptForm<Form> {
   const { layout } = useWorkbench();
   const [opened] = useState(() => {
@@ -41,7 +43,7 @@ export function useKeptForm<Form extends object>(
     isUnsaved,
     change(part) {
       show({ ...latest.current, ...part });
-      const kept = keptOf(latest.current, saved.current, secrets);
+      const kept = keptOf(latest.current, saved.current, secrets, suggested);
       layout.keepDraft(name, kept ? { ...layout.draftOf(name), ...kept } : NOTHING_WRITTEN);
     },
     forget() {
@@ -58,16 +60,23 @@ export const isFormKept = (drafts: KeptDrafts, name: string) => drafts.draftOf(n
 
 type Kept = Pick<Draft, "form" | "secrets">;
 
-/** What is stored of a form: the fields that differ from the saved ones. Undefined when there are none. */
+/**
+ * What is stored of a form: the fields that differ from the saved ones, and with them those in `suggested`. Undefined
+ * when none differ.
+ */
 export function keptOf<Form extends object>(
   form: Form,
   saved: Form,
   secrets: readonly (keyof Form)[],
+  suggested: readonly (keyof Form)[] = [],
 ): Kept | undefined {
   const changes = changesIn(form, saved);
   if (!changes) return undefined;
   const isSecret = ([field]: [string, unknown]) => secrets.some((secret) => secret === field);
-  const fields = Object.entries(changes);
+  const fields = Object.entries({
+    ...Object.fromEntries(suggested.map((field) => [field, form[field]])),
+    ...changes,
+  });
   return {
     form: Object.fromEntries(fields.filter((field) => !isSecret(field))),
     secrets: { fields: Object.fromEntries(fields.filter(isSecret)), from: JSON.stringify(saved) },
