@@ -1,12 +1,14 @@
 import { batch } from "@preact/signals";
 import { toolFamily } from "../../../shared/activity-texts/tool-texts.ts";
 import { explicitAgentMentions } from "../../../shared/prompts/agent-mentions.ts";
+import type { AttachmentReference } from "../../../shared/prompts/attachment-block.ts";
 import type { SessionTimeline, UnsentRequest } from "../../../shared/protocol/agent-events.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { planFromTodoOutput } from "../../../shared/todo-plan/todo-plan.ts";
 import type { Host } from "../../host/bridge.ts";
 import { writingOf } from "../writing/references.ts";
+import { hasContent, joinWritings, NOTHING_WRITTEN } from "../writing/writing.ts";
 import { showCards } from "./cards.ts";
 import { joinHistory } from "./join-history.ts";
 import { type Card, giveBack, type Session, takeOut } from "./session.ts";
@@ -39,7 +41,7 @@ export function createHistoryReader(host: Host, now: () => number): (session: Se
     // Once the host knows them to be stored, it forgets them: take them whatever else the answer contains.
     for (const request of timeline?.unsent ?? []) {
       const name = `${request.turnIndex} ${request.text}`;
-      if (!session.returned.has(name)) takeBack(session, request);
+      if (!session.returned.has(name) && !isThere(session, request)) takeBack(session, request);
       session.returned.add(name);
     }
     if (timeline && wasRunning && session.status.peek() !== "running") return false;
@@ -65,6 +67,14 @@ export function createHistoryReader(host: Host, now: () => number): (session: Se
     })();
     return wish.done;
   };
+}
+
+/** Whether the page before had taken the request back already: it may have been added to since, or be on its way. */
+function isThere({ sent, writing }: Session, request: UnsentRequest): boolean {
+  const there = joinWritings([sent.peek() ?? NOTHING_WRITTEN, writing.peek()]);
+  const { text, attachments } = writingOf(request);
+  const isAttached = ({ path }: AttachmentReference) => there.attachments.some((file) => file.path === path);
+  return hasContent(there) && there.text.trim().startsWith(text.trim()) && attachments.every(isAttached);
 }
 
 /**

@@ -49,6 +49,23 @@ test("a request that is lost on its way comes back each time", async () => {
   }
 });
 
+test("a request that came back before the page was loaded again stands there once, also when it was added to", async () => {
+  const unsent = [{ text: "an hour's work", turnIndex: 1 }];
+  const timeline = { entries: [user(0, "First")], unsent };
+  const { conversation, sessions } = openWorkbench({
+    "sessions/timeline": timeline,
+    "agent/start": () => new Promise(() => {}),
+  });
+  const session = sessions.open("s1");
+  write(session, "an hour's work and more");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  expect(session.writing.value.text).toBe("an hour's work and more");
+  session.returned.clear();
+  void conversation.send(session);
+  await sessions.readHistory(session);
+  expect(session.writing.value.text).toBe("");
+});
+
 test("who was named in a request stands in its turn, though the agent got the request after that", async () => {
   const requests = [user(0, "Hello"), user(1, "@reader look")].map((item, index) => {
     return { ...item, at: 100 * (index + 1) };
