@@ -11,6 +11,8 @@ export class StandingFiles {
   readonly #root: string;
   readonly #known = new Map<string, string | undefined>();
   readonly #saved = new Set<string>();
+  /** The files that have been put in place, by their numbers on the drive. */
+  readonly #placed = new Set<number | undefined>();
 
   constructor(root: string, paths: readonly string[], plannedAt: number) {
     this.#root = root;
@@ -52,6 +54,8 @@ export class StandingFiles {
   }
 
   remove(path: string): void {
+    // Where names ignore case, a file that has its old name again still answers to the new one.
+    if (this.#placed.has(this.#fileAt(path)?.ino)) return;
     this.#check(path);
     rmSync(join(this.#root, path), { force: true });
   }
@@ -65,6 +69,7 @@ export class StandingFiles {
     const file = join(this.#root, path);
     mkdirSync(dirname(file), { recursive: true });
     renameSync(by, file);
+    this.#placed.add(entryAt(file)?.ino);
   }
 
   #check(path: string): void {
