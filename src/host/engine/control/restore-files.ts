@@ -71,8 +71,9 @@ async function describe(
   const doubtful = new Set(found.all.flatMap(({ besideCommand = [] }) => besideCommand));
   // A file that only gets another name loses nothing.
   const changed = [...restored, ...deleted].filter((path) => !plan.renamed?.has(path));
-  const changedSince = changed.filter((path) => since.has(path));
-  const besideCommand = changed.filter((path) => doubtful.has(path) && !since.has(path));
+  // If the present files could not be stored, nobody knows what has changed, and what an undo replaces is gone.
+  const changedSince = found.present ? changed.filter((path) => since.has(path)) : changed;
+  const besideCommand = changed.filter((path) => doubtful.has(path) && !changedSince.includes(path));
   return {
     available,
     ...(!available && { reason: "nothing-to-do" }),

@@ -26,6 +26,18 @@ async function runs(command: string, sessionId?: string, turnIndex?: number): Pr
   return id;
 }
 
+/** Runs a shell command before each call of this command of git's. */
+function beforeGit(command: string, act: string): void {
+  const programs = join(host.root, "programs");
+  mkdirSync(programs);
+  const script = `#!/bin/sh
+case "$*" in *" ${command}"*) ${act};; esac
+PATH='${process.env.PATH}' exec git "$@"
+`;
+  writeFileSync(join(programs, "git"), script, { mode: 0o755 });
+  vi.stubEnv("PATH", `${programs}${delimiter}${process.env.PATH}`);
+}
+
 test("a request that was stopped before the agent had it leaves no number behind", async () => {
   const id = await runs("echo 1 > a.txt");
   await host.agent.start({ ...host.turn("a slip", 1), sessionId: id });
@@ -180,23 +192,31 @@ test.skipIf(process.platform === "win32")("what is saved while an undo is at wor
   for (const name of ["written.txt", "renamed.txt", "other.txt", "gone.txt"]) host.write(name, "old\n");
   const id = await runs("for f in written renamed other new; do echo agent > $f.txt; done; rm gone.txt");
   await host.agent.planTurnRestore(id, 0);
-  const programs = join(host.root, "programs");
-  mkdirSync(programs);
   // As editors do it: into the file, or into another one that then takes its place.
   host.write("renamed.txt~", "mine\n");
   const save = "echo mine | tee written.txt new.txt > gone.txt; mv renamed.txt~ renamed.txt";
-  const script = `#!/bin/sh
-case "$*" in *" checkout-index "*) ${save};; esac
-PATH='${process.env.PATH}' exec git "$@"
-`;
-  writeFileSync(join(programs, "git"), script, { mode: 0o755 });
-  vi.stubEnv("PATH", `${programs}${delimiter}${process.env.PATH}`);
+  beforeGit("checkout-index", save);
   const { failed } = await host.agent.restoreTurn(id, 0);
   const saved = ["gone.txt", "new.txt", "renamed.txt", "written.txt"];
   expect(failed.sort()).toEqual(saved);
   expect(saved.map((name) => host.read(name))).toEqual(saved.map(() => "mine\n"));
   expect(host.read("other.txt")).toBe("old\n");
 });
+
+test.skipIf(process.platform === "win32")(
+  "all is named that may be lost when the present can't be stored",
+  async () => {
+    host.write("a.txt", "old\n");
+    const id = await runs("echo agent > a.txt");
+    const seen = await host.agent.planTurnRestore(id, 0);
+    host.write("a.txt", "agent\nan hour of work\n");
+    // As on a full disk.
+    beforeGit("write-tree", "exit 1");
+    expect((await host.agent.planTurnRestore(id, 0)).changedSince).toEqual(["a.txt"]);
+    expect((await host.agent.restoreTurn(id, 0, seen.asOf)).changed?.changedSince).toEqual(["a.txt"]);
+    expect(host.read("a.txt")).toBe("agent\nan hour of work\n");
+  },
+);
 
 test("files that no snapshot holds are named when a command has changed them", async () => {
   const fill = (name: string) => {

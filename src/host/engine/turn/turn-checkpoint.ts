@@ -112,16 +112,18 @@ async function othersOf(
   work: TurnWork,
 ): Promise<TurnRecord> {
   if (start.commit === end.commit) return {};
+  let mayBeOthers: readonly string[] = [];
   try {
     const { changed, repoRoot } = end;
     const [paths = []] =
       changed?.since === start.commit
         ? [changed.paths]
         : await changedBetween(repoRoot, [[start.commit, end.commit]]);
+    mayBeOthers = paths;
     return await changesOfOthers(repoRoot, cwd, paths, work, start.commit);
   } catch (error) {
     log("checkpoint", "could not tell whose changes are whose:", errorMessage(error));
-    return {};
+    return { mayBeOthers };
   }
 }
 
