@@ -1,4 +1,4 @@
-import { join } from "node:path";
+import { isAbsolute, join, resolve } from "node:path";
 import type { TurnRestorePreview, TurnRestoreResult } from "../../../shared/protocol/agent-events.ts";
 import { isInsideProject } from "../../files/path-containment.ts";
 import type { CapturedCheckpoint } from "../../git/checkpoints/checkpoint-capture.ts";
@@ -13,6 +13,7 @@ import {
   type RestorePlan,
 } from "../../git/checkpoints/checkpoint-restore.ts";
 import { isLeftOut } from "../../git/checkpoints/new-files.ts";
+import { entryAt } from "../../git/checkpoints/standing-files.ts";
 import type { WorkingTree } from "../../git/checkpoints/working-tree.ts";
 import { runGit } from "../../git/command/run-git.ts";
 import { repositoryFolders } from "../../git/repository.ts";
@@ -32,8 +33,9 @@ export async function planTurnRestore(
   return describe(engine, sessionId, found, await planOf(found));
 }
 
-const planOf = ({ checkpoint, paths, present, all }: FoundCheckpoint) =>
-  planRestore(checkpoint, [...paths.keys()], present, all[0]?.startedAt ?? 0, {
+async function planOf({ checkpoint, paths, present, all }: FoundCheckpoint): Promise<RestorePlan> {
+  const since = all[0]?.startedAt ?? 0;
+  const plan = await planRestore(checkpoint, [...paths.keys()], present, since, {
     workAt: (time) =>
       all.flatMap(({ startedAt = 0, endCommit }, index) =>
         startedAt <= time && time <= endOf(all, index)
@@ -41,6 +43,19 @@ const planOf = ({ checkpoint, paths, present, all }: FoundCheckpoint) =>
           : [],
       ),
     lastBegun: (path) => paths.get(path) ?? 0,
+  });
+  return { ...plan, leftOut: [...plan.leftOut, ...changedOutside(checkpoint.repoRoot, paths.keys(), since)] };
+}
+
+/** Whether a path relative to the repository leads out of it, on Windows perhaps to another drive. */
+const liesOutside = (path: string) => path.startsWith("../") || isAbsolute(path);
+
+/** The files outside of the repository that the work has changed; those that it has made there are of no interest. */
+const changedOutside = (root: string, paths: Iterable<string>, since: number) =>
+  [...paths].flatMap((path) => {
+    if (!liesOutside(path)) return [];
+    const file = entryAt(resolve(root, path));
+    return file?.isFile() && file.birthtimeMs < since ? resolve(root, path) : [];
   });
 
 /**
@@ -170,12 +185,8 @@ export async function changedFiles(engine: Engine, sessionId: string): Promise<s
   const written = [table.current(sessionId)?.run?.work, workBetween.get(sessionId)]
     .flatMap((work) => [...(work?.paths ?? [])])
     .map((path) => repositoryPath(root, realLocation(cwd, path)));
-  return [
-    ...new Set([
-      ...written,
-      ...(await changedPaths(root, cwd, await knownStretches(root, kept), null)).keys(),
-    ]),
-  ];
+  const recorded = await changedPaths(root, cwd, await knownStretches(root, kept), null);
+  return [...new Set([...written, ...recorded.keys()])].filter((path) => !liesOutside(path));
 }
 
 interface FoundCheckpoint {
@@ -258,7 +269,7 @@ async function changedPaths(
   const unseen = new Set(places.flat().map((location) => repositoryPath(root, location)));
   const ignored = await ignoredPaths(
     root,
-    [...unseen].filter((path) => !seen.has(path) && !path.startsWith("../")),
+    [...unseen].filter((path) => !seen.has(path) && !liesOutside(path)),
   );
   const leftOut = new Set(present?.leftOut);
   for (const [index, { replacedPaths = [], others = [], startedAt = 0 }] of all.entries()) {
@@ -267,8 +278,8 @@ async function changedPaths(
     for (const location of places[index] ?? []) {
       const path = repositoryPath(root, location);
       // The snapshots tell whether a file changed, unless it lies outside of them.
-      const isOutside = ignored.has(path) || isLeftOut(path, leftOut) || liesInOtherRepository(root, path);
-      if (!told || isOutside) paths.add(location);
+      const isUnseen = ignored.has(path) || isLeftOut(path, leftOut) || liesInOtherRepository(root, path);
+      if (!told || isUnseen || liesOutside(path)) paths.add(location);
     }
     const theirs = new Set(others);
     for (const path of told ?? []) if (!theirs.has(path)) changed.set(path, startedAt);

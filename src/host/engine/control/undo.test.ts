@@ -218,6 +218,23 @@ test.skipIf(process.platform === "win32")(
   },
 );
 
+test("a file outside of the repository that the agent has changed is named as left as it is", async () => {
+  const notes = join(host.root, "notes.txt");
+  writeFileSync(notes, "mine\n");
+  const read = { tool: "read", args: { path: notes } };
+  const write = (path: string) => ({ tool: "write", args: { path, content: "new\n" } });
+  const id = await run(
+    "echo 1 > a.txt",
+    undefined,
+    0,
+    read,
+    write(notes),
+    write(join(host.root, "draft.txt")),
+  );
+  await host.next("done");
+  expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ deleted: ["a.txt"], leftOut: [notes] });
+});
+
 test("files that no snapshot holds are named when a command has changed them", async () => {
   const fill = (name: string) => {
     host.write(name, "");
@@ -307,6 +324,20 @@ test("a file that git ignores is named as left as it is", async () => {
   await host.next("done");
   const preview = await host.agent.planTurnRestore(id, 0);
   expect(preview).toMatchObject({ available: false, leftOut: [".env", "out.log"] });
+});
+
+test("what git ignores in a folder that the agent has renamed is named as left there", async () => {
+  host.write(".gitignore", ".env\n");
+  mkdirSync(join(host.cwd, "web"));
+  host.write("web/.env", "KEY=1\n");
+  host.write("web/page.ts", "page\n");
+  const id = await runs("mv web site; mkdir -p web2/in; touch web2/in/a");
+  const preview = {
+    restored: ["web/page.ts"],
+    deleted: ["site/page.ts", "web2/in/a"],
+    leftOut: ["site/.env"],
+  };
+  expect(await host.agent.planTurnRestore(id, 0)).toMatchObject(preview);
 });
 
 test("what the agent writes in a folder that is too large to be copied is named as left as it is", async () => {

@@ -125,7 +125,11 @@ export async function planRestore(
     return oldName === undefined ? [] : [[path, oldName]];
   });
   const changed = new Set(await changedPlaces(repoRoot, commit, missingThen, [...missing], since));
-  const leftOut = [...plan.leftOut.filter((path) => !isLeftOut(path, changed)), ...changed];
+  const leftOut = [
+    ...plan.leftOut.filter((path) => !isLeftOut(path, changed)),
+    ...changed,
+    ...(await ignoredInNewFolders(repoRoot, commit, plan.deleted)),
+  ];
   return {
     ...{ ...plan, leftOut },
     ...(moved.length > 0 && { moved: new Map(moved) }),
@@ -164,6 +168,31 @@ async function onlyMoved(
     if (!stood.some((all) => all.has(now))) moved.add(path);
   }
   return moved;
+}
+
+/**
+ * What git ignores in folders that the work has made and an undo empties. If such a folder was only renamed, somebody's
+ * settings have moved with it.
+ */
+async function ignoredInNewFolders(
+  repoRoot: string,
+  commit: string,
+  deleted: readonly string[],
+): Promise<string[]> {
+  const folders = unique(deleted.flatMap(parentsOf));
+  const known = await eachBatch(folders, async (batch) => {
+    const args = ["--literal-pathspecs", "ls-tree", "-d", "--name-only", "-z", commit, "--", ...batch];
+    const listed = await runGit(args, repoRoot);
+    return listed.ok ? names(listed.stdout) : batch;
+  });
+  const made = folders.filter((folder) => !known.has(folder));
+  const outermost = made.filter((folder) => !made.includes(posix.dirname(folder)));
+  const ignored = await eachBatch(outermost, async (batch) => {
+    const which = ["--others", "--ignored", "--exclude-standard", "--directory"];
+    const args = ["--literal-pathspecs", "ls-files", ...which, "-z", "--", ...batch];
+    return names((await runGit(args, repoRoot)).stdout);
+  });
+  return [...ignored];
 }
 
 /** "logo-2.png" for "logo.png". */
