@@ -72,6 +72,15 @@ test("what was sent after a start on a full disk doesn't come back", async () =>
   expect(await next(storage)).toEqual({});
 });
 
+test("what a full disk has refused is there after the end, if there is room again", async () => {
+  const folder = join(temporaryStore(), "windows");
+  const storage = await PageStorage.open();
+  rmSync(folder, { recursive: true });
+  expect(storage.keep("a", "refused")).toBe(false);
+  mkdirSync(folder);
+  expect(await next(storage)).toEqual({ a: "refused" });
+});
+
 test("what a disk refuses is written down with the next text", async () => {
   const folder = join(temporaryStore(), "windows");
   const storage = await PageStorage.open();

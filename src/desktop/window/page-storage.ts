@@ -6,7 +6,8 @@ import { appendLines } from "../../host/files/log-file.ts";
 import { writePrivateFile } from "../../host/files/private-file.ts";
 import { lockPlaces } from "../../host/state/file-lock.ts";
 import { isRunning } from "../../host/state/running-process.ts";
-import { ensureDir, storeRoot } from "../../host/state/state-directory.ts";
+import { ensureDir, storeRoot, writeFailure } from "../../host/state/state-directory.ts";
+import { t } from "../../shared/language/ui-language.ts";
 import { LEFT_BY_ANOTHER } from "../../shared/protocol/ipc-protocol.ts";
 import type { Requests } from "../../shared/protocol/requests.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
@@ -50,6 +51,8 @@ export class PageStorage {
 
   /** Leaves the file to the next workbench. The end of the process does so too. */
   release(): void {
+    // The disk may have room again since.
+    if (this.#isBehind) this.#rewrite();
     for (const { letGo } of this.#left) letGo();
     this.#letGo();
   }
@@ -58,11 +61,12 @@ export class PageStorage {
     return Object.fromEntries(this.#entries);
   }
 
-  /** Stores a value; null deletes it. */
-  keep(name: string, value: string | null): void {
+  /** Stores a value; null deletes it. False while the disk refuses it: the next call stores all that is missing. */
+  keep(name: string, value: string | null): boolean {
     if (value === null) this.#entries.delete(name);
     else this.#entries.set(name, value);
     if (this.#isBehind || !this.#append(lineOf(name, value))) this.#isBehind = !this.#rewrite();
+    return !this.#isBehind;
   }
 
   /** False when the whole file has to be written again. */
@@ -104,8 +108,8 @@ export class PageStorage {
 export function pageStorageRequests(storage: PageStorage) {
   return {
     "app/window/keep": ({ name, value }: JsonRecord) => {
-      if (typeof name === "string") storage.keep(name, asString(value));
-      return {};
+      if (typeof name !== "string" || storage.keep(name, asString(value))) return {};
+      throw writeFailure(t("Não foi possível salvar textos.", "Texts could not be saved."));
     },
   } satisfies Requests;
 }

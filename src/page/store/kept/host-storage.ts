@@ -1,8 +1,11 @@
+import { signal } from "@preact/signals";
 import { LEFT_BY_ANOTHER } from "../../../shared/protocol/ipc-protocol.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { Host } from "../../host/bridge.ts";
 import type { Store } from "./storage.ts";
 
 const MOST_CHARACTERS = 4_000_000;
+const AGAIN_AFTER_MS = 3000;
 /** Marks data in the browser's own storage, where older data may still be. */
 const EARLIER_COUNT = "writes";
 
@@ -12,11 +15,25 @@ const EARLIER_COUNT = "writes";
  */
 export function hostStorage({ bootstrap, request }: Pick<Host, "bootstrap" | "request">): NonNullable<Store> {
   const kept = new Map(Object.entries(bootstrap.kept ?? {}));
-  const tell = (name: string, value: string | null) => {
-    // The host keeps the value in memory, and reports itself why it could not be stored.
-    request("app/window/keep", { name, value }).catch(() => {});
+  const problem = signal<string | null>(null);
+  let isDue = false;
+  const tell = async (name: string, value: string | null) => {
+    try {
+      await request("app/window/keep", { name, value });
+      problem.value = null;
+    } catch (error) {
+      problem.value = errorMessage(error);
+      if (isDue) return;
+      isDue = true;
+      // The host still has all values, and stores them together once the disk has room.
+      setTimeout(() => {
+        isDue = false;
+        void tell(name, kept.get(name) ?? null);
+      }, AGAIN_AFTER_MS);
+    }
   };
   return {
+    problem,
     get length() {
       return kept.size;
     },
@@ -25,10 +42,10 @@ export function hostStorage({ bootstrap, request }: Pick<Host, "bootstrap" | "re
     setItem(name, value) {
       if (value.length > MOST_CHARACTERS) throw new Error("It is too long to be kept.");
       kept.set(name, value);
-      tell(name, value);
+      void tell(name, value);
     },
     removeItem(name) {
-      if (kept.delete(name)) tell(name, null);
+      if (kept.delete(name)) void tell(name, null);
     },
   };
 }

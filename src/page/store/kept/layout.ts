@@ -1,4 +1,4 @@
-import { effect, type Signal, signal } from "@preact/signals";
+import { effect, type ReadonlySignal, type Signal, signal } from "@preact/signals";
 import { asArray, asNumber, asString } from "../../../shared/text/json-values.ts";
 import { type KeptDrafts, keepDrafts } from "./kept-drafts.ts";
 import { readRecord, type Store, write } from "./storage.ts";
@@ -20,6 +20,8 @@ export interface Layout extends KeptDrafts {
   /** The side panel's open tab. */
   readonly panel: Signal<string | null>;
   readonly panelWidth: Signal<number | null>;
+  /** Why unsent texts can't be stored at the moment. */
+  readonly keepingProblem: ReadonlySignal<string | null>;
   /** Stores pending changes at once. */
   save(): void;
 }
@@ -51,6 +53,7 @@ export function createLayout(storage: Store, windowStorage: Store): Layout {
   return {
     ...drafts,
     ...arrangement,
+    keepingProblem: storage?.problem ?? signal(null),
     save() {
       if (timer !== undefined) save();
       drafts.saveDrafts();

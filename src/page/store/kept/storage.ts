@@ -1,7 +1,13 @@
+import type { ReadonlySignal } from "@preact/signals";
 import { asRecord } from "../../../shared/text/json-values.ts";
 
-/** A storage of the browser; undefined where it can't be used. The page works without it. */
-export type Store = Pick<Storage, "getItem" | "setItem" | "removeItem" | "key" | "length"> | undefined;
+/** A storage like the browser's; undefined where it can't be used. The page works without it. */
+export type Store =
+  | (Pick<Storage, "getItem" | "setItem" | "removeItem" | "key" | "length"> & {
+      /** Why nothing can be stored at the moment. */
+      readonly problem?: ReadonlySignal<string | null>;
+    })
+  | undefined;
 
 /** Stores a record; false when the storage is full or forbidden. */
 export function write(storage: Store, name: string, record: object): boolean {

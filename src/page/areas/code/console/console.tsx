@@ -61,6 +61,11 @@ export function Console({ session, children, git, waits = false }: ConsoleProps)
     <div class="console-place" ref={place}>
       {!isNew && <FollowUps session={session} />}
       {layout.tooLong.value.has(session.id.value ?? "") && <p class="too-long">{texts.tooLong()}</p>}
+      {layout.keepingProblem.value && (
+        <p class="too-long">
+          {layout.keepingProblem} {texts.notKept()}
+        </p>
+      )}
       <div class={`console${isDropping ? " dropping" : ""}`} data-region>
         {(isDropping || children) && (
           <div class="state">{isDropping ? attachmentTexts.drop() : children}</div>
