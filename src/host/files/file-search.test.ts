@@ -35,6 +35,17 @@ test.each([
   expect(found.map(({ relative }) => relative)).toEqual(expected);
 });
 
+test("accents don't matter, also where they are characters of their own, as in names from a Mac", () => {
+  const names = ["dados/Análise.ipynb", "dados/ana\u0301lise-2.ipynb"];
+  const find = (query: string) =>
+    rankFiles(
+      names.map((relative) => ({ path: relative, relative })),
+      query,
+    ).map(({ relative }) => relative);
+  expect(find("analise")).toEqual(names);
+  expect(find("ANÁLISE-")).toEqual([names[1]]);
+});
+
 test("searches everything but what was built or installed, and no link twice", async () => {
   write("a.ts", ".hidden/b.ts", "out", "src/build/c.ts", "node_modules/d/e.ts", "src/f.ts");
   const elsewhere = temporaryFolder();

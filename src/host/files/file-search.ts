@@ -1,6 +1,7 @@
 import type { Dirent } from "node:fs";
 import { readdir, realpath, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { searchKey } from "../../shared/text/search-key.ts";
 import { isInsideProject } from "./path-containment.ts";
 
 export interface FoundFile {
@@ -132,7 +133,7 @@ export function rankFiles(
   query: string,
   limit = DEFAULT_FILE_LIMIT,
 ): FoundFile[] {
-  const needle = query.trim().toLowerCase();
+  const needle = searchKey(query.trim());
   return candidates
     .slice(0, MAX_CANDIDATES)
     .flatMap((file) => {
@@ -145,11 +146,11 @@ export function rankFiles(
 }
 
 /**
- * How well a path fits a needle in lower case, or null when it does not. The start of the file's name counts most,
+ * How well a path fits the key of a typed text, or null when it does not. The start of the file's name counts most,
  * then its inside, then the path, then letters that merely follow one another; short and shallow paths win ties.
  */
 function scoreFile(relative: string, needle: string): number | null {
-  const haystack = relative.toLowerCase();
+  const haystack = searchKey(relative);
   const nameStart = haystack.lastIndexOf("/") + 1;
   const depth = haystack.split("/").length - 1;
   const shape = -2 * depth - 0.02 * haystack.length;

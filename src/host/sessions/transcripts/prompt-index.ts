@@ -5,12 +5,13 @@ import type { TranscriptHit } from "../../../shared/sessions/session-search.ts";
 import { cutText } from "../../../shared/text/cut-text.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asArray, asNumber, asRecord, asString, str } from "../../../shared/text/json-values.ts";
+import { searchKey } from "../../../shared/text/search-key.ts";
 import { log } from "../../diagnostics/log.ts";
 import { MAX_JSON_FILE_BYTES, readJson, writeJson } from "../../state/json-file.ts";
 import { storeRoot } from "../../state/state-directory.ts";
 import { FileLineReader, NextOccurrence } from "./line-reader.ts";
 import type { TranscriptSource } from "./transcript-file.ts";
-import { flatten, foldLine, parseLine, searchKey, snippetAround } from "./transcript-lines.ts";
+import { flatten, foldLine, parseLine, snippetAround } from "./transcript-lines.ts";
 
 /** One prompt of the person in a conversation. */
 interface IndexedPrompt {

@@ -3,6 +3,7 @@ import { REQUESTED_RESULT_START, RESULT_MESSAGE_START } from "../../../shared/pr
 import { REFERENCE_REMINDER_START } from "../../../shared/sessions/session-references.ts";
 import type { TranscriptHit, TranscriptRole } from "../../../shared/sessions/session-search.ts";
 import { asArray, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
+import { searchKey, withoutDiacritics } from "../../../shared/text/search-key.ts";
 
 /** The message in one line of a conversation file. */
 export interface SpokenMessage {
@@ -55,11 +56,6 @@ function typedText(prompt: string): string {
   return promptText(reminder < 0 ? typed : typed.slice(0, reminder));
 }
 
-/** The form in which queries and titles are compared: without case and accents. */
-export function searchKey(text: string): string {
-  return withoutDiacritics(text.toLowerCase());
-}
-
 /** Like `searchKey`, for the searched text, in which "^" and "`" stay. */
 export function foldLine(line: string): string {
   const lower = line.toLowerCase();
@@ -95,10 +91,6 @@ function beforeFolding(text: string, foldedAt: number): number {
   }
   return at;
 }
-
-// Only these characters can change, so the rest of the text is skipped quickly.
-const withoutDiacritics = (text: string) => text.replace(/[^\u0000-\u007f]+|[\^`]/g, stripDiacritics);
-const stripDiacritics = (run: string) => run.normalize("NFD").replace(/\p{Diacritic}/gu, "");
 
 function readRole(role: unknown): TranscriptRole | null {
   return role === "user" || role === "assistant" || role === "toolResult" ? role : null;

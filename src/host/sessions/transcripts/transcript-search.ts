@@ -5,6 +5,7 @@ import type {
   TranscriptRole,
 } from "../../../shared/sessions/session-search.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
+import { searchKey } from "../../../shared/text/search-key.ts";
 import { log } from "../../diagnostics/log.ts";
 import { hasNoMemory } from "../registry-entry.ts";
 import { readRegistry } from "../registry-store.ts";
@@ -12,7 +13,7 @@ import { searchPrompts } from "./prompt-index.ts";
 import { foldedKey, type MessagePlace, parseMessage, placesOf, SpokenTextReader } from "./spoken-text.ts";
 import { SpokenTexts } from "./spoken-texts.ts";
 import { type TranscriptSource, transcriptOf } from "./transcript-file.ts";
-import { flatten, foldLine, searchKey, snippetAround } from "./transcript-lines.ts";
+import { flatten, foldLine, snippetAround } from "./transcript-lines.ts";
 
 interface TranscriptSearch {
   limit?: number;
