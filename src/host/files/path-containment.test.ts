@@ -1,8 +1,8 @@
-import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync } from "node:fs";
+import { mkdirSync, mkdtempSync, realpathSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, expect, test } from "vitest";
-import { isInsideProject, pathInside } from "./path-containment.ts";
+import { fileAt, isInsideProject, pathInside } from "./path-containment.ts";
 
 const base = realpathSync(mkdtempSync(join(tmpdir(), "vorq-test-")));
 const project = join(base, "app");
@@ -51,4 +51,14 @@ test("what each process finds in another place is inside of no folder", () => {
 
 test("tells where a path leads", () => {
   expect(pathInside("src/same/deep/../x", project)).toBe(join("src", "x"));
+});
+
+test("a name means the file whose accents are written otherwise, and a link under such a name counts", () => {
+  const [typed, fromMac] = ["Gr\u00f6\u00dfe", "Gro\u0308\u00dfe"];
+  mkdirSync(join(project, fromMac));
+  writeFileSync(join(project, fromMac, `${fromMac}.md`), "");
+  symlinkSync(base, join(project, fromMac, "u\u0308ber"));
+  expect(fileAt(`${typed}/${typed}.md`, project)).toBe(join(project, fromMac, `${fromMac}.md`));
+  expect(fileAt(`${typed}/neu-${typed}.md`, project)).toBe(join(project, fromMac, `neu-${typed}.md`));
+  expect(isInsideProject(`${typed}/\u00fcber/x`, project)).toBe(false);
 });

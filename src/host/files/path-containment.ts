@@ -1,3 +1,4 @@
+import { lstatSync } from "node:fs";
 import { isAbsolute, join, normalize, parse, relative, resolve, sep } from "node:path";
 import { linkTarget, MAX_LINKS } from "./link-target.ts";
 import { isSilentPlace } from "./silent-drives.ts";
@@ -68,6 +69,7 @@ function followLinks(path: string): string | null {
   for (let segment = ahead.pop(); segment !== undefined; segment = ahead.pop()) {
     reached = join(reached, segment);
     if (isSilentPlace(reached)) return null;
+    reached = asStored(reached);
     const target = segment === ".." ? null : linkTarget(reached);
     if (target === null) continue;
     links += 1;
@@ -77,6 +79,26 @@ function followLinks(path: string): string | null {
     ahead.push(...segmentsOf(target.slice(targetRoot.length)));
   }
   return reached;
+}
+
+/**
+ * The path with its last name as it stands on the disk. An accent can be part of a letter or a character of its own, as
+ * in names from a Mac: people and models don't see the difference, but most systems take the names for two.
+ */
+export function asStored(path: string): string {
+  const name = path.slice(path.lastIndexOf(sep) + 1);
+  if (!/[^\u0000-\u007f]/.test(name) || stands(path)) return path;
+  const folder = path.slice(0, path.length - name.length);
+  const forms = [name.normalize("NFC"), name.normalize("NFD")].filter((form) => form !== name);
+  return forms.map((form) => folder + form).find(stands) ?? path;
+}
+
+function stands(path: string): boolean {
+  try {
+    return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
+  } catch {
+    return false;
+  }
 }
 
 /** Reversed, so that the next segment can be popped off the end. */

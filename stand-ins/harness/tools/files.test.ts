@@ -1,5 +1,13 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { temporaryFolder } from "../../../src/host/files/temporary-folder.fixture.ts";
@@ -213,4 +221,14 @@ test("outside of repositories each folder's own list of what it ignores holds", 
   });
   expect(await said("grep", { pattern: "needle" })).toBe("a/x.js:1: needle");
   expect((await said("glob", { pattern: "**/*.js" })).split("\n").sort()).toEqual(["a/empty.js", "a/x.js"]);
+});
+
+test("a file whose name came from a Mac is opened and changed, not made a second time", async () => {
+  const [typed, fromMac] = ["f\u00fchrung.html", "fu\u0308hrung.html"];
+  const { cwd, said } = workIn({ [fromMac]: "alt" });
+  expect(await said("read", { path: typed })).toBe("alt");
+  await said("edit", { path: typed, old_text: "alt", new_text: "neu" });
+  await said("write", { path: typed, content: "ganz neu" });
+  expect(readdirSync(cwd)).toEqual([fromMac]);
+  expect(readFileSync(join(cwd, fromMac), "utf8")).toBe("ganz neu");
 });

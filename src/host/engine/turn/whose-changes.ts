@@ -1,7 +1,7 @@
 import { randomUUID } from "node:crypto";
 import { rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
-import { canonicalPath } from "../../files/path-containment.ts";
+import { asStored, canonicalPath } from "../../files/path-containment.ts";
 import { entryAt } from "../../git/checkpoints/standing-files.ts";
 import { repositoryFolders } from "../../git/repository.ts";
 import { repoFileAt } from "../../git/review-queries.ts";
@@ -153,7 +153,7 @@ async function driveClock(root: string): Promise<{ ahead: number; tick: number }
  */
 export function realLocation(cwd: string, path: string): string {
   const absolute = isAbsolute(path) ? path : join(cwd, path);
-  return join(canonicalPath(dirname(absolute)), basename(absolute));
+  return asStored(join(canonicalPath(dirname(absolute)), basename(absolute)));
 }
 
 export const repositoryPath = (root: string, path: string) => relative(root, path).split(sep).join("/");
