@@ -11,6 +11,7 @@ import {
 import { dirname, join } from "node:path";
 import { expect, test } from "vitest";
 import { temporaryFolder } from "../../../src/host/files/temporary-folder.fixture.ts";
+import { toolDiffDetail } from "../../../src/host/harness/history/tool-result.ts";
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
 import { Conversation } from "../conversation/conversation.ts";
 import { type ToolResult, textOf } from "../conversation/records.ts";
@@ -39,7 +40,7 @@ function workIn(files: Record<string, string | Buffer>) {
     return result;
   };
   const said = async (name: string, args: JsonRecord) => textOf((await call(name, args)).content);
-  return { cwd, put, said, bytes: (name: string) => readFileSync(join(cwd, name)) };
+  return { cwd, put, call, said, bytes: (name: string) => readFileSync(join(cwd, name)) };
 }
 
 const latin = (text: string) => Buffer.from(text, "latin1");
@@ -231,4 +232,16 @@ test("a file whose name came from a Mac is opened and changed, not made a second
   await said("write", { path: typed, content: "ganz neu" });
   expect(readdirSync(cwd)).toEqual([fromMac]);
   expect(readFileSync(join(cwd, fromMac), "utf8")).toBe("ganz neu");
+});
+
+test("the pictures in a notebook hide neither its other lines nor a change, and are never written over unread", async () => {
+  const notebook = ["{", '"título": "vendas",', "A".repeat(300_000), '"fim": 1', "}"].join("\n");
+  const { call, said, bytes } = workIn({ "a.ipynb": notebook });
+  const shown = await said("read", { path: "a.ipynb" });
+  expect(shown.length).toBeLessThan(5000);
+  expect(shown).toMatch(/296000 more characters: read this line with limit 1\]\n"fim": 1\n\}$/);
+  expect(await said("write", { path: "a.ipynb", content: shown })).toContain("haven't read");
+  const { details } = await call("edit", { path: "a.ipynb", old_text: "vendas", new_text: "compras" });
+  expect(toolDiffDetail("edit", { details })?.after).toContain("compras");
+  expect(bytes("a.ipynb").toString()).toBe(notebook.replace("vendas", "compras"));
 });

@@ -1,6 +1,7 @@
 import { mkdirSync, readdirSync, statSync } from "node:fs";
 import { dirname } from "node:path";
 import { fileAt } from "../../../src/host/files/path-containment.ts";
+import { aroundChange } from "../../../src/host/harness/history/tool-result.ts";
 import { sniffImageMime } from "../../../src/host/sessions/attachments/content-sniffer.ts";
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
 import { failedResult, type ToolResult, textResult } from "../conversation/records.ts";
@@ -9,8 +10,10 @@ import { asText, digestOf, readBytes, readTextFile, type TextFile, writeTextFile
 
 const MAX_LINES = 2000;
 const MAX_CHARACTERS = 60_000;
+/** Where a passage is too long, this much of each line is shown: notebooks have whole pictures in single lines. */
+const MAX_LINE_CHARACTERS = 4000;
 const MAX_IMAGE_BYTES = 3 * 1024 * 1024;
-/** Up to this size, the result of a change contains the complete texts, so that it can be shown. */
+/** Up to this size, the result of a change contains the complete texts; beyond it only the part that is shown. */
 const MAX_SNAPSHOT_CHARACTERS = 512 * 1024;
 
 export function readFileText(args: JsonRecord, { cwd, images }: CallSurroundings): ToolResult {
@@ -31,7 +34,7 @@ export function readFileText(args: JsonRecord, { cwd, images }: CallSurroundings
 
 interface Passage {
   shown: string;
-  /** The first and the last line, and the number of lines in the file. */
+  /** The first and the last line that are shown whole, and the number of lines in the file. */
   lines: [number, number, number];
 }
 
@@ -45,6 +48,12 @@ function passageOf(text: string, args: JsonRecord): Passage {
   if (first >= all) return { shown: `[The file has ${all} lines.]`, lines: [all + 1, all, all] };
   let shown = wanted.join("\n");
   let last = first + wanted.length;
+  let whole = last;
+  if (shown.length > MAX_CHARACTERS && wanted.length > 1) {
+    const cut = wanted.findIndex((line) => line.length > MAX_LINE_CHARACTERS);
+    if (cut >= 0) whole = first + cut;
+    shown = wanted.map(beginningOf).join("\n");
+  }
   if (shown.length > MAX_CHARACTERS) {
     const end = shown.lastIndexOf("\n", MAX_CHARACTERS);
     if (end < 0) {
@@ -56,7 +65,13 @@ function passageOf(text: string, args: JsonRecord): Passage {
   }
   const rest = all - last;
   if (rest > 0) shown += `\n\n[${rest} more lines; go on with offset ${last + 1}]`;
-  return { shown, lines: [first + 1, last, all] };
+  return { shown, lines: [first + 1, Math.min(last, whole), all] };
+}
+
+function beginningOf(line: string): string {
+  const rest = line.length - MAX_LINE_CHARACTERS;
+  if (rest <= 0) return line;
+  return `${line.slice(0, MAX_LINE_CHARACTERS)}[${rest} more characters: read this line with limit 1]`;
 }
 
 export function writeFileText(args: JsonRecord, { cwd, knows }: CallSurroundings): ToolResult {
@@ -129,6 +144,9 @@ const lineEndOf = (text: string) => /\r?\n/.exec(text)?.[0] ?? "\n";
 const withLineEnds = (text: string, end: string) => text.replace(/\r?\n/g, () => end);
 
 function snapshot(before: string, after: string): JsonRecord {
-  if (before.length + after.length > MAX_SNAPSHOT_CHARACTERS) return { snapshotsPruned: true };
-  return { oldText: before, newText: after };
+  const isShort = (texts: { before: string; after: string }) =>
+    texts.before.length + texts.after.length <= MAX_SNAPSHOT_CHARACTERS;
+  if (isShort({ before, after })) return { oldText: before, newText: after };
+  const { firstLine, ...part } = aroundChange(before, after);
+  return isShort(part) ? { oldText: part.before, newText: part.after, firstLine } : { snapshotsPruned: true };
 }

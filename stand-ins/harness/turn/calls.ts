@@ -1,6 +1,13 @@
 import { isGitsOwn, pathInside } from "../../../src/host/files/path-containment.ts";
 import { aroundChange, editedTexts } from "../../../src/host/harness/history/tool-result.ts";
-import { asArray, asRecord, asString, type JsonRecord, str } from "../../../src/shared/text/json-values.ts";
+import {
+  asArray,
+  asNumber,
+  asRecord,
+  asString,
+  type JsonRecord,
+  str,
+} from "../../../src/shared/text/json-values.ts";
 import {
   failedResult,
   type ResultPart,
@@ -90,7 +97,11 @@ export async function carryOut(
 function lasting(details: JsonRecord): JsonRecord {
   const texts = editedTexts(details);
   if (!texts) return details;
-  const { firstLine, before, after } = aroundChange(texts.before, texts.after);
+  const { firstLine, before, after } = aroundChange(
+    texts.before,
+    texts.after,
+    asNumber(details.firstLine) ?? 1,
+  );
   return { ...details, oldText: before, newText: after, firstLine };
 }
 

@@ -15,7 +15,8 @@ export function editsOf(result: unknown): FileEdit[] {
   return (files.length > 0 ? files : [details]).map(asRecord).flatMap((file) => {
     const path = [file?.resolvedPath, file?.path, details?.resolvedPath, details?.path].find(asString);
     if (typeof path !== "string" || file?.isError === true) return [];
-    const texts = editedTexts(file);
+    // With a first line, the texts are only a part of the file.
+    const texts = file?.firstLine === undefined ? editedTexts(file) : null;
     return [{ path, ...(texts && { found: digestOf(texts.before), left: digestOf(texts.after) }) }];
   });
 }

@@ -106,6 +106,11 @@ describe("tool results", () => {
       expect([lineOf(before), lineOf(after)]).toEqual([`line ${place + 1}`, "changed"]);
       expect([oldText.includes(before), newText.includes(after)]).toEqual([true, true]);
     }
+    // A notebook has its pictures in single lines.
+    const picture = "A".repeat(300_000);
+    const notebook = (title: string) => ["{", picture, title, picture, "}"].join("\n");
+    const shown = toolDiffDetail("edit", { details: { oldText: notebook("a"), newText: notebook("b") } });
+    expect(shown).toEqual({ firstLine: 3, before: "a", after: "b" });
     // Lines left out between two changes must not look like a change.
     const { before, after } = changeTo(lines.with(0, "changed").with(4999, "changed too").join("\n"));
     expect(before.split("\n").at(-1)).toBe(after.split("\n").at(-1));

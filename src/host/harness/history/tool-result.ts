@@ -72,8 +72,14 @@ export function aroundChange(before: string, after: string, firstLine = 1) {
   let sameAtEnd = 0;
   while (sameAtEnd < shorter - same && before.at(-1 - sameAtEnd) === after.at(-1 - sameAtEnd)) sameAtEnd++;
 
-  const start = same <= SURROUNDINGS ? 0 : before.lastIndexOf("\n", same - SURROUNDINGS) + 1;
-  const end = before.indexOf("\n", before.length - sameAtEnd + SURROUNDINGS);
+  // A line around the change may be as long as a whole picture, so only those that fit are taken.
+  const lineStart = same === 0 ? 0 : before.lastIndexOf("\n", same - 1) + 1;
+  const fitting = before.indexOf("\n", same - SURROUNDINGS) + 1;
+  const start = same <= SURROUNDINGS ? 0 : Math.min(lineStart, fitting || lineStart);
+  const changeEnd = before.length - sameAtEnd;
+  const lastFitting = before.lastIndexOf("\n", changeEnd + SURROUNDINGS);
+  const isNearEnd = sameAtEnd <= SURROUNDINGS;
+  const end = isNearEnd ? -1 : lastFitting < changeEnd ? before.indexOf("\n", changeEnd) : lastFitting;
   const omittedAtEnd = end === -1 ? 0 : before.length - end;
   return {
     firstLine: firstLine + before.slice(0, start).split("\n").length - 1,
