@@ -1,7 +1,19 @@
-/** An address without the parts that are obvious. */
+/** An address as a person reads it: with its letters, and without the parts that are obvious. */
 export function shownAddress(url: string): string {
   const short = url.replace(/^https?:\/\//, "").replace(/^([^/]+)\/$/, "$1");
-  return url.startsWith(fullAddress(short)) ? short : url;
+  return withLetters(url.startsWith(fullAddress(short)) ? short : url);
+}
+
+/** "/análise" for "/an%C3%A1lise". Signs that are no letters or digits stay encoded, since they could mislead. */
+function withLetters(address: string): string {
+  return address.replace(/(?:%[89a-f][\da-f])+/gi, (encoded) => {
+    try {
+      const decoded = decodeURIComponent(encoded);
+      return /^[\p{L}\p{M}\p{N}]+$/u.test(decoded) ? decoded : encoded;
+    } catch {
+      return encoded;
+    }
+  });
 }
 
 /** Completes an address as the person typed it. Servers on this machine get http, since few of them support https. */
