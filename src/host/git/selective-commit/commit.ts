@@ -35,7 +35,11 @@ import { type RepositoryState, readState } from "./repository-state.ts";
 import { git, gitError, staleMessage, tryGit, type Worktree } from "./selection-git.ts";
 import type { Worktrees } from "./worktrees.ts";
 
-const MAX_PREVIEW_BYTES = 200_000;
+const MAX_PREVIEW_CHARS = 200_000;
+/** Notebooks have whole pictures in single lines, which would leave no room for the changes after them. */
+const MAX_PREVIEW_LINE = 2000;
+const LONG_LINE = new RegExp(`^(.{${MAX_PREVIEW_LINE}}).+$`, "gmu");
+const MAX_DIFF_BYTES = 16 * 1024 * 1024;
 const MAX_MESSAGE_CHARS = 100_000;
 
 export async function readCommitScope(worktrees: Worktrees, dir: string): Promise<CommitScope> {
@@ -70,12 +74,14 @@ export function previewCommitSelection(
             ...(head === null ? [] : [head]),
             "--",
           ],
-          { index, truncateStdout: true, stdoutLimit: MAX_PREVIEW_BYTES, printsFiles: true },
+          { index, truncateStdout: true, stdoutLimit: MAX_DIFF_BYTES, printsFiles: true },
         ),
         expectUnchanged(worktree, state),
       ]);
       if (!diff.ok) throw gitError(diff);
-      return { patch: diff.stdout, truncated: diff.stdoutTruncated === true };
+      const patch = diff.stdout.replace(LONG_LINE, "$1…");
+      const truncated = diff.stdoutTruncated === true || patch.length > MAX_PREVIEW_CHARS;
+      return { patch: patch.slice(0, MAX_PREVIEW_CHARS), truncated };
     } finally {
       await rm(folder, { recursive: true, force: true });
     }

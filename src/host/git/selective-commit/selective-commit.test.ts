@@ -172,6 +172,17 @@ test("each file is shown in its own encoding, also where the text is cut", async
   expect(await repoFileAt(root, "HEAD", "old.txt")).toBe("Olá, João: 5 €\n");
 });
 
+test("what stands after a picture in a notebook is shown too", async () => {
+  const notebook = (code: string, picture: string) =>
+    ["{", picture.repeat(300_000), code, "}", ""].join("\n");
+  const root = temporaryRepository({ "a.ipynb": notebook("x = 1", "A") });
+  writeFiles(root, { "a.ipynb": notebook("x = 2", "B") });
+  const { snapshot } = await readCommitScope(worktrees, root);
+  const { patch, truncated } = await previewCommitSelection(worktrees, root, snapshot, [onDisk("a.ipynb")]);
+  expect([patch.match(/^[+-]x = \d$/gm), truncated]).toEqual([["-x = 1", "+x = 2"], false]);
+  expect(patch).toMatch(/^\+B{1999}…$/m);
+});
+
 test("a branch without a commit gets its first", async () => {
   const root = temporaryRepository();
   writeFiles(root, { a: "a", b: "b" });
