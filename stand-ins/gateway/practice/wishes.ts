@@ -43,10 +43,13 @@ type Reader = (parts: string[]) => Wish;
  * accents.
  */
 const PATTERNS: [RegExp, Reader][] = [
-  pattern("demonstre|o que (?:e que )?voce (?:faz|sabe fazer|pode fazer|consegue fazer)", () => ({
-    language: "pt",
-    kind: "tour",
-  })),
+  pattern(
+    "demonstre|o que (?:e que )?(?:(?:voce )?sabe|voce pode|voce consegue) fazer|o que (?:e que )?voce faz",
+    () => ({
+      language: "pt",
+      kind: "tour",
+    }),
+  ),
   pattern("demo|what (?:can you|you can) do", () => ({ language: "en", kind: "tour" })),
   // The message that the workbench sends when the person accepts a plan.
   pattern("implemente o plano", () => ({ language: "pt", kind: "implement" })),
