@@ -9,13 +9,15 @@ import {
   writeFileSync,
 } from "node:fs";
 import { dirname, join } from "node:path";
-import { expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
 import { temporaryFolder } from "../../../src/host/files/temporary-folder.fixture.ts";
 import { toolDiffDetail } from "../../../src/host/harness/history/tool-result.ts";
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
 import { Conversation } from "../conversation/conversation.ts";
 import { type ToolResult, textOf } from "../conversation/records.ts";
 import { type CallSurroundings, NATIVE_TOOLS } from "./native-tools.ts";
+
+afterEach(() => void vi.unstubAllEnvs());
 
 /** Creates a folder with these files, and the tools that work in it. */
 function workIn(files: Record<string, string | Buffer>) {
@@ -117,6 +119,7 @@ test("a pipe, which may never end, is not read", async () => {
 });
 
 test("a search finds what there is, but for what is ignored", async () => {
+  vi.stubEnv("LANG", "xx_XX.UTF-8");
   const needle = "uma agulha: ação\n";
   const { cwd, said } = workIn({
     ...{ ".gitignore": "dist\n", "dist/a.js": needle, "src/a.ts": needle, "src/old.pas": latin(needle) },

@@ -83,13 +83,13 @@ export async function searchText(args: JsonRecord, surroundings: CallSurrounding
       signal,
       notes,
     };
-    const looks = [hitsOf(text, utf8Locale(), search)];
+    const looks = [hitsOf(text, UTF8_LOCALE, search)];
     // Also search files in an older encoding, in which an accented letter is one byte.
     if (western) looks.push(hitsOf(western, "C", search));
     if (one.kind === "repository" && hasAttributes(one.folder)) {
       const hidden = { ...search, how: ["-a"], paths: withoutDiff(paths), notes: new Set<string>() };
       // Some versions of git can't choose files by attribute.
-      looks.push(hitsOf(text, utf8Locale(), hidden).catch(() => []));
+      looks.push(hitsOf(text, UTF8_LOCALE, hidden).catch(() => []));
     }
     return (await Promise.all(looks)).flat();
   });
@@ -290,12 +290,11 @@ function inWesternBytes(pattern: string): string | undefined {
   return letters.map(({ letter, byte }) => (byte < 0x80 ? letter : `\\x${byte.toString(16)}`)).join("");
 }
 
-/** A search that ignores case needs a UTF-8 locale to match "É" with "é". */
-function utf8Locale(): string {
-  const { LC_ALL, LC_CTYPE, LANG } = process.env;
-  const own = LC_ALL || LC_CTYPE || LANG || "";
-  return /utf-?8/i.test(own) ? own : "C.UTF-8";
-}
+/**
+ * A search that ignores case needs a UTF-8 locale to match "É" with "é". This one is always installed; the person's own
+ * may be missing in a container, or on a server that was told of it over SSH.
+ */
+const UTF8_LOCALE = process.platform === "darwin" ? "en_US.UTF-8" : "C.UTF-8";
 
 function shown(file: string, base: string): string {
   return relative(base, file).replaceAll("\\", "/");
