@@ -87,6 +87,10 @@ describe.skipIf(!browser)("the shell over a browser", () => {
         sent.push(request.method);
         return reply.writeHead(200, { "content-type": "text/html" }).end(form);
       }
+      if (request.url === "/passkey") {
+        const asks = "navigator.credentials.get({ publicKey: { challenge: new Uint8Array(16) } })";
+        return reply.writeHead(200, { "content-type": "text/html" }).end(`<body><script>${asks}</script>`);
+      }
       if (request.url === "/cookies") return reply.end(request.headers.cookie ?? "none");
       if (request.url === "/worker.js") {
         return reply.writeHead(200, { "content-type": "text/javascript" }).end("postMessage('works')");
@@ -506,6 +510,28 @@ describe.skipIf(!browser)("the shell over a browser", () => {
       await soon(() => expect(tab.page.title).toBe("Site /closed"));
       expect(titles()).toEqual(Array(2).fill(`Sign in to ${new URL(origin).host}`));
       ask.mockRestore();
+      window.page.focus();
+      await soon(() => expect(window.page.focused).toBe(true));
+      await drive();
+    });
+
+    it("ask for a passkey only while the person is in them, since the engine asks over the whole window", async () => {
+      // An address of numbers has no passkeys.
+      const asking = `${origin.replace("127.0.0.1", "localhost")}/passkey`;
+      await letGo();
+      window.page.focus();
+      await soon(() => expect(window.page.focused).toBe(true));
+      for (const address of [asking, `${origin}/one`, asking]) await tab.page.load(address);
+      await pause(1500);
+      expect(window.page.focused).toBe(true);
+
+      await tab.page.load(`${origin}/one`);
+      tab.page.focus();
+      await soon(() => expect(tab.page.focused).toBe(true));
+      await tab.page.load(asking);
+      await soon(() => expect(tab.page.focused).toBe(false));
+      // Takes the question back.
+      await tab.page.load(`${origin}/one`);
       window.page.focus();
       await soon(() => expect(window.page.focused).toBe(true));
       await drive();

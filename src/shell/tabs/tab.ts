@@ -43,6 +43,7 @@ const FOCUS_PAUSE = 100;
 /** A view that isn't drawn never answers, so stop waiting after this time. */
 const TAKE_LIMIT = 500;
 const PUT_AWAY_AFTER = 30_000;
+const KEYS_AGAIN_AFTER = 2000;
 
 export class Tab implements TabView {
   readonly page: ShellPage;
@@ -56,6 +57,8 @@ export class Tab implements TabView {
   #pageSize: PageSize | undefined;
   #restored = false;
   #putAway: NodeJS.Timeout | undefined;
+  #keysLater: NodeJS.Timeout | undefined;
+  #keysAgainAt = 0;
   #rule: string | undefined;
   #pressed: (press: KeyPress) => void = () => {};
   /** The time up to which the history's readings so far are worth it. */
@@ -81,6 +84,10 @@ export class Tab implements TabView {
       id: options.id,
       onFocus: () => {
         if (this.#driver && !this.page.focused) this.#pretend(true);
+        // The keyboard comes back from outside of the window's pages, such as from the engine's question.
+        const returns = this.page.focused && this.#window.typist === this.page;
+        if (returns) this.#keysAgainAt = performance.now() + KEYS_AGAIN_AFTER;
+        this.#offerKeys();
         options.onFocus();
         void this.#logIn(options.ask);
       },
@@ -142,7 +149,26 @@ export class Tab implements TabView {
     }
     this.#view = view;
     this.#place();
+    // The engine forgets it with each new document.
+    view.session.on("Page.frameNavigated", ({ frame }) => frame.parentId === undefined && this.#offerKeys());
     await this.page.attach(view);
+  }
+
+  /**
+   * Lets the page ask for passkeys and security keys only while the person is in it, since the engine asks over the
+   * whole window and takes the keyboard. At other times the page finds a computer without any. After such a question
+   * the next has to wait, so that the person can leave a page that asks without end.
+   */
+  #offerKeys(): void {
+    clearTimeout(this.#keysLater);
+    const session = this.#view?.session;
+    const wait = this.#keysAgainAt - performance.now();
+    if (this.page.focused && wait <= 0) {
+      session?.tell("WebAuthn.disable");
+      return;
+    }
+    session?.tell("WebAuthn.enable", { enableUI: false });
+    if (this.page.focused) this.#keysLater = setTimeout(() => this.#offerKeys(), wait).unref();
   }
 
   setBounds(bounds: Rect): void {
