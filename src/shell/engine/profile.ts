@@ -157,12 +157,14 @@ export const menuPrograms = (profile: string) => join(profile, "programs");
 
 /**
  * When the frame page is installed, the browser adds it to the system's menus with programs that are slow and that it
- * waits for. The menu entry would start the browser without its host, so these replacements do nothing.
+ * waits for. The menu entry would start the browser without its host, so these replacements do nothing. Neither do
+ * those for the programs with which the browser opens addresses: a frame with the address "mailto:ana@example.org"
+ * would start the mail program.
  */
 export function layMenuPrograms(profile: string): void {
   const folder = menuPrograms(profile);
   mkdirSync(folder, { recursive: true });
-  for (const name of ["xdg-desktop-menu", "xdg-icon-resource"]) {
+  for (const name of ["xdg-desktop-menu", "xdg-icon-resource", "xdg-open", "xdg-email"]) {
     writeFileSync(join(folder, name), "#!/bin/sh\n", { mode: 0o755 });
   }
 }
