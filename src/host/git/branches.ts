@@ -11,10 +11,8 @@ import { currentBranch, originPushUrl, repositoryFolders } from "./repository.ts
 const LAST_WORKTREE_SUFFIX = 99;
 /** The longest name that file systems allow, with room for a number. */
 const MAX_FOLDER_BYTES = 240;
-/**
- * Long, since a large repository and its hooks take their time, and a stopped checkout leaves files of both branches.
- */
-const CHECKOUT_TIMEOUT_MS = 120_000;
+/** A new copy of a large repository takes a while to remove. */
+const REMOVAL_TIMEOUT_MS = 120_000;
 const FULL_COMMIT = /^[0-9a-f]{40,64}$/;
 
 /** The local branches: the current one first, then the others by name. */
@@ -33,27 +31,34 @@ export async function localBranches(dir: string): Promise<string[]> {
   return current === undefined ? others : [current, ...others];
 }
 
+interface CheckOut {
+  branch: string;
+  /** Where the branch is checked out, if not in the folder in which git runs. */
+  folder?: string;
+  stop: AbortSignal | undefined;
+}
+
 /**
- * Runs a git command that checks out `branch` in `folder`. Git also reports an error when only the repository's hook
- * failed that runs after the checkout; that counts as done.
+ * Runs a git command that checks out a branch. Only `stop` ends it: large files are downloaded, the repository's hook
+ * may install packages, and a checkout that was broken off leaves files of both branches. Git also reports an error when
+ * only the hook failed, which runs after the checkout; that counts as done.
  */
 async function checkOut(
   args: readonly string[],
   dir: string,
-  branch: string,
-  folder = dir,
+  { branch, folder = dir, stop }: CheckOut,
 ): Promise<GitResult> {
   const before = await currentBranch(folder);
-  const result = await runGit(args, dir, CHECKOUT_TIMEOUT_MS, {}, { chosen: true });
-  if (result.ok || result.timedOut || before === branch) return result;
+  const result = await runGit(args, dir, undefined, {}, { chosen: true, runsHooks: true, stop });
+  if (result.ok || result.stopped || before === branch) return result;
   return { ...result, ok: (await currentBranch(folder)) === branch };
 }
 
 /** Creates a branch at HEAD and checks it out. */
-export async function createBranch(dir: string, raw: string): Promise<void> {
+export async function createBranch(dir: string, raw: string, stop?: AbortSignal): Promise<void> {
   const branch = raw.trim();
   await assertValid(branch, dir);
-  const result = await checkOut(["switch", "-c", branch], dir, branch);
+  const result = await checkOut(["switch", "-c", branch], dir, { branch, stop });
   if (result.ok) return;
   throw failure(
     t(`Não foi possível criar a branch “${branch}”.`, `Couldn't create branch “${branch}”.`),
@@ -63,7 +68,6 @@ export async function createBranch(dir: string, raw: string): Promise<void> {
         "O git recusou a operação — o nome pode já existir ou o repositório está em um estado que impede a troca.",
         "Git rejected the operation — the branch name may already exist or the repository may be in a state that prevents switching.",
       ),
-      CHECKOUT_TIMEOUT_MS,
     ),
     t(
       "Escolha outro nome, resolva o estado do repositório e tente novamente.",
@@ -73,10 +77,10 @@ export async function createBranch(dir: string, raw: string): Promise<void> {
   );
 }
 
-export async function switchBranch(dir: string, raw: string): Promise<void> {
+export async function switchBranch(dir: string, raw: string, stop?: AbortSignal): Promise<void> {
   const name = raw.trim();
   await assertValid(name, dir);
-  const result = await checkOut(["switch", name], dir, name);
+  const result = await checkOut(["switch", name], dir, { branch: name, stop });
   if (result.ok) return;
   throw failure(
     t(`Não foi possível mudar para a branch “${name}”.`, `Couldn't switch to branch “${name}”.`),
@@ -86,7 +90,6 @@ export async function switchBranch(dir: string, raw: string): Promise<void> {
         "O git recusou a troca — pode haver alterações não commitadas ou a branch está em uso em outro worktree.",
         "Git rejected the switch — there may be uncommitted changes or the branch may be in use in another worktree.",
       ),
-      CHECKOUT_TIMEOUT_MS,
     ),
     t(
       "Commite ou guarde as alterações, ou marque “worktree” para trabalhar em paralelo.",
@@ -97,7 +100,12 @@ export async function switchBranch(dir: string, raw: string): Promise<void> {
 }
 
 /** Checks out a new branch in a folder beside the repository; answers that folder. */
-export async function createWorktree(dir: string, newBranch: string, rawBase: string): Promise<string> {
+export async function createWorktree(
+  dir: string,
+  newBranch: string,
+  rawBase: string,
+  stop?: AbortSignal,
+): Promise<string> {
   const action = t("Não foi possível criar o worktree.", "Couldn't create the worktree.");
   const name = newBranch.trim();
   const base = rawBase.trim();
@@ -129,10 +137,13 @@ export async function createWorktree(dir: string, newBranch: string, rawBase: st
   }
   const path = availableWorktreePath(repository.root, name);
   const args = ["worktree", "add", path, "-b", name, ...(base ? [base] : [])];
-  const result = await checkOut(args, dir, name, path);
+  const result = await checkOut(args, dir, { branch: name, folder: path, stop });
   if (result.ok) return path;
-  // When the checkout fails, git has already created the branch.
-  if (!result.stderr.includes("already exists")) await runGit(["branch", "-D", name], dir);
+  // When the checkout fails, git has already created the branch, and the folder too if only its hook was stopped.
+  if (!result.stderr.includes("already exists")) {
+    await runGit(["worktree", "remove", "--force", path], dir, REMOVAL_TIMEOUT_MS);
+    await runGit(["branch", "-D", name], dir);
+  }
   const start = base || "HEAD";
   throw failure(
     t(`Não foi possível criar o worktree em “${path}”.`, `Couldn't create the worktree at “${path}”.`),
@@ -142,7 +153,6 @@ export async function createWorktree(dir: string, newBranch: string, rawBase: st
         `O git recusou a operação — “${start}” pode não existir ou a pasta de destino não pôde ser criada.`,
         `Git rejected the operation — “${start}” may not exist or the destination folder couldn't be created.`,
       ),
-      CHECKOUT_TIMEOUT_MS,
     ),
     t("Escolha outra branch de origem e tente novamente.", "Choose another source branch and try again."),
     detailOf(result),

@@ -218,7 +218,7 @@ test("a branch that takes long to check out is not left halfway", async () => {
   onTestFinished(() => void vi.useRealTimers());
   const switched = switchBranch(root, "other");
   while (!existsSync(join(root, ".git/begun"))) await new Promise(setImmediate);
-  vi.advanceTimersByTime(60_000);
+  vi.advanceTimersByTime(3_600_000);
   writeFileSync(join(root, ".git/go"), "");
   await switched;
   expect(git(root, "status", "--porcelain", "--branch")).toBe("## other");
@@ -252,6 +252,19 @@ test("a worktree whose files can't be written leaves no branch behind", async ()
   git(root, "config", "filter.locked.required", "true");
   await expect(createWorktree(root, "later", "")).rejects.toThrow("later");
   expect(git(root, "branch", "--format=%(refname:short)")).toBe("main");
+});
+
+test("a new worktree waits for the repository's hook, and goes when that is stopped", async () => {
+  const root = temporaryRepository({ a: "1" });
+  const script = `#!/bin/sh\ntouch installed '${root}/.git/begun'\nexec sleep 100\n`;
+  writeFileSync(join(root, ".git/hooks/post-checkout"), script, { mode: 0o755 });
+  const stop = new AbortController();
+  const created = createWorktree(root, "new", "", stop.signal);
+  await vi.waitUntil(() => existsSync(join(root, ".git/begun")), { timeout: 10_000 });
+  stop.abort();
+  await expect(created).rejects.toThrow("O comando Git foi interrompido.");
+  expect(git(root, "branch", "--format=%(refname:short)")).toBe("main");
+  expect(existsSync(`${root}-new`)).toBe(false);
 });
 
 test("a push waits for the repository's tests, until it is stopped", async () => {

@@ -11,10 +11,10 @@ export function failure(what: string, why: string, how: string, detail = ""): Er
 }
 
 /** Why a run failed: it was stopped, took too long or printed too much, else `otherwise`. */
-export function timedOutWhy(result: GitResult, otherwise: string, timeoutMs = TIMEOUT_MS): string {
+export function timedOutWhy(result: GitResult, otherwise: string): string {
   if (result.stopped) return t("O comando Git foi interrompido.", "The Git command was stopped.");
   if (result.timedOut) {
-    const seconds = timeoutMs / 1000;
+    const seconds = TIMEOUT_MS / 1000;
     return t(`O git não respondeu em ${seconds} segundos.`, `Git didn't respond within ${seconds} seconds.`);
   }
   if (result.overflowed) {

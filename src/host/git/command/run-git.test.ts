@@ -105,7 +105,7 @@ test("a failure tells what, why, how, and what git said on one line", () => {
   expect(failure("A.", "", "C.", " fatal:\n  no ").message).toBe("A. C. (git: fatal: no)");
   expect(failure("A.", "B.", "C.", "x".repeat(250)).message).toBe(`A. B. C. (git: ${"x".repeat(199)}…)`);
   const result = { stdout: "", stderr: "", spawnError: "", ok: false, timedOut: true, overflowed: true };
-  expect(timedOutWhy(result, "other", 120_000)).toBe("Git didn't respond within 120 seconds.");
+  expect(timedOutWhy(result, "other")).toBe("Git didn't respond within 10 seconds.");
   expect(timedOutWhy({ ...result, timedOut: false }, "other")).toContain("exceeded 8 MB");
 });
 

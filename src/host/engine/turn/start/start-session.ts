@@ -82,7 +82,7 @@ async function createSession(
   const { git, model, mode, permissionMode, subagentChild: policy } = written;
   await unlessAborted(accountSettled(engine), startup.signal);
   if (git) await assertBranchIsFree(engine, folder, git);
-  const cwd = git ? await prepareWorkspace(folder, git) : folder;
+  const cwd = git ? await prepareWorkspace(folder, git, startup.signal) : folder;
   const prompt = cwd === folder ? written.prompt : withSkillOfCopy(written.prompt, folder, cwd);
   const request = { ...written, prompt };
   const spawned = await spawnChild(engine, { cwd, model, mode, permissionMode, policy, startup });
