@@ -71,7 +71,7 @@ export function quietGit(args: readonly string[], chosen = false, environment = 
     args: [...QUIET, ...LASTING, ...(chosen ? [] : NO_HOOKS), ...args],
     env: {
       ...environment,
-      LC_ALL: "C",
+      ...(chosen ? withEnglishWords(environment) : { LC_ALL: "C" }),
       GIT_TERMINAL_PROMPT: "0",
       GIT_OPTIONAL_LOCKS: "0",
       GIT_PAGER: "cat",
@@ -80,6 +80,15 @@ export function quietGit(args: readonly string[], chosen = false, environment = 
     },
   };
 }
+
+/**
+ * Git's messages are read here, so they must be in English. The hooks that it starts still get the person's characters:
+ * without them, some programs refuse files with accents.
+ */
+const withEnglishWords = ({ LC_ALL }: NodeJS.ProcessEnv) => ({
+  ...{ LC_ALL: undefined, LC_MESSAGES: "C" },
+  ...(LC_ALL && { LC_CTYPE: LC_ALL }),
+});
 
 /** Runs git and answers the result. Never throws. */
 export function runGit(

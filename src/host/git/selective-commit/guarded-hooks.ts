@@ -66,13 +66,9 @@ function isRunnable(path: string): boolean {
   }
 }
 
-/** A call of the repository's hook, with the same environment as in a manual commit. */
-export function callHook(hooks: string, name: string): string {
-  const { LC_ALL } = process.env;
-  // We only set the language for git's own output. It could make other programs treat texts as ASCII and damage them.
-  const language = LC_ALL === undefined ? "unset LC_ALL" : `export LC_ALL=${quoted(LC_ALL)}`;
-  return `(unset GIT_CONFIG_PARAMETERS; ${language}; exec ${quoted(join(hooks, name))} "$@")`;
-}
+/** A call of the repository's hook, with the same settings of git as in a manual commit. */
+export const callHook = (hooks: string, name: string) =>
+  `(unset GIT_CONFIG_PARAMETERS; exec ${quoted(join(hooks, name))} "$@")`;
 
 const checkedScript = (run: string, tree: string) => `${run} || exit
 tree=$(git write-tree) || exit 1

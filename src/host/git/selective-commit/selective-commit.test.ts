@@ -241,7 +241,7 @@ test("hooks run as in a commit by hand, from wherever they lie", async () => {
   const seen = join(temporaryFolder(), "seen");
   git(root, "config", "core.hooksPath", "it's hooks");
   for (const name of ["commit-msg", "reference-transaction", "post-commit"]) {
-    const found = `$(git -C "$PWD" config core.hooksPath) $(git ls-files '?') $LC_ALL`;
+    const found = `$(git -C "$PWD" config core.hooksPath) $(git ls-files '?') $LC_ALL$LC_CTYPE`;
     writeFiles(root, { [`it's hooks/${name}`]: `#!/bin/sh\necho "${name} ${found}" >> '${seen}'\n` });
     chmodSync(join(root, "it's hooks", name), 0o755);
   }
@@ -250,7 +250,7 @@ test("hooks run as in a commit by hand, from wherever they lie", async () => {
   rmSync(seen);
   writeFiles(root, {
     "it's hooks/post-commit": `#!/bin/sh
-git diff --cached --quiet && echo $(git ls-files '?') $LC_ALL > done
+git diff --cached --quiet && echo $(git ls-files '?') $LC_ALL$LC_CTYPE > done
 exit 1`,
   });
   writeFiles(root, { a: "2" });
