@@ -86,10 +86,11 @@ export async function searchText(args: JsonRecord, surroundings: CallSurrounding
     const looks = [hitsOf(text, UTF8_LOCALE, search)];
     // Also search files in an older encoding, in which an accented letter is one byte.
     if (western) looks.push(hitsOf(western, "C", search));
-    if (one.kind === "repository" && hasAttributes(one.folder)) {
+    if (one.kind === "repository") {
       const hidden = { ...search, how: ["-a"], paths: withoutDiff(paths), notes: new Set<string>() };
+      const look = async () => ((await hasAttributes(one, signal)) ? hitsOf(text, UTF8_LOCALE, hidden) : []);
       // Some versions of git can't choose files by attribute.
-      looks.push(hitsOf(text, UTF8_LOCALE, hidden).catch(() => []));
+      looks.push(look().catch(() => []));
     }
     return (await Promise.all(looks)).flat();
   });
@@ -106,10 +107,13 @@ export async function searchText(args: JsonRecord, surroundings: CallSurrounding
   return textResult([...fitting, ...notes].join("\n"));
 }
 
-/** Whether the folder, or one above it in the same repository, has rules that may hide texts from git's searches. */
-const hasAttributes = (folder: string): boolean =>
-  existsSync(join(folder, ".gitattributes")) ||
-  (!existsSync(join(folder, ".git")) && dirname(folder) !== folder && hasAttributes(dirname(folder)));
+/** Whether the repository has rules that may hide texts from git's searches. */
+const hasAttributes = async ({ folder }: Place, signal: AbortSignal) =>
+  (await git(
+    ["ls-files", "-coz", "--exclude-standard", "--", ":(top,glob)**/.gitattributes"],
+    folder,
+    signal,
+  )) !== "";
 
 interface TextSearch {
   base: string;
