@@ -23,6 +23,10 @@ const ANALYTICS_LIMIT_MS = 1000;
 const { VORQ_PRACTICE: practice, VORQ_PRACTICE_GATEWAY: practiceGateway } = process.env;
 if (practiceGateway) brand().gateway.url = practiceGateway;
 
+// Some people name the system's own zone by its file, from which neither Node.js nor the browser reads it: they would
+// show all times in UTC.
+if (/^:?\/etc\/localtime$/.test(process.env.TZ ?? "")) delete process.env.TZ;
+
 // A rejected promise without a handler must not end the application with all running agents.
 process.on("unhandledRejection", (reason) => console.error("[desktop] nobody saw to a failure:", reason));
 
