@@ -13,7 +13,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { delimiter, join } from "node:path";
-import { expect, test, vi } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import { setLogSink } from "../../diagnostics/log.ts";
 import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
 import { commitAll, git, temporaryRepository, writeFiles } from "../git.fixture.ts";
@@ -344,6 +344,23 @@ test("only paths inside the repository are planned, each once", async () => {
   writeFiles(root, { new: "" });
   expect(await planRestore(gone, ["new"])).toMatchObject({ deleted: [] });
   expect((await applyRestore(gone, { restored: ["a"], deleted: [] })).failed).toEqual(["a"]);
+});
+
+test("files that take long to write are brought back all the same", async () => {
+  const root = temporaryRepository({ ".gitattributes": "a filter=slow\n", a: "1" });
+  const checkpoint = (await captureCheckpoint(root, "s", "1")) ?? expect.fail();
+  writeFiles(root, { a: "2" });
+  const [begun, goOn] = [join(root, ".git/begun"), join(root, ".git/go-on")];
+  const smudge = `touch '${begun}'; until test -e '${goOn}'; do sleep 0.01; done; cat`;
+  git(root, "config", "filter.slow.smudge", smudge);
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const restored = applyRestore(checkpoint, { restored: ["a"], deleted: [] });
+  while (!existsSync(begun)) await new Promise(setImmediate);
+  vi.advanceTimersByTime(2 * CAPTURE_TIMEOUT_MS);
+  writeFileSync(goOn, "");
+  expect(await restored).toEqual({ failed: [], skipped: [] });
+  expect(readFileSync(join(root, "a"), "utf8")).toBe("1");
 });
 
 test("checkpoints live under the session's refs until they are dropped", async () => {

@@ -4,7 +4,9 @@ import type { GitResult } from "../command/git-result.ts";
 import { runGit } from "../command/run-git.ts";
 import type { RepositoryFolders } from "../repository.ts";
 import { plainGitFolder } from "./own-bytes.ts";
-import { CAPTURE_TIMEOUT_MS } from "./working-tree.ts";
+
+/** For some hundred files. A network drive takes a while, and files that are not written in time are not undone. */
+const WRITE_TIMEOUT_MS = 10 * 60_000;
 
 /** A folder for the files of a snapshot. */
 export interface UnpackedSnapshot {
@@ -26,7 +28,7 @@ export async function unpackSnapshot(
   const own = new Set(ownBytes);
   const git = (args: readonly string[], environment: Readonly<Record<string, string>>, input = "") => {
     const index = { GIT_INDEX_FILE: join(folder, "index") };
-    return runGit(args, repository.root, CAPTURE_TIMEOUT_MS, { ...index, ...environment }, { input });
+    return runGit(args, repository.root, WRITE_TIMEOUT_MS, { ...index, ...environment }, { input });
   };
   await mkdir(empty);
   // In an empty working tree, git goes by the rules that the snapshot holds.
