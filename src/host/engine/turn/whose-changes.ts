@@ -5,6 +5,7 @@ import { asStored, canonicalPath } from "../../files/path-containment.ts";
 import { entryAt } from "../../git/checkpoints/standing-files.ts";
 import { repositoryFolders } from "../../git/repository.ts";
 import { repoFileAt } from "../../git/review-queries.ts";
+import { inTurns } from "../../waiting/in-turns.ts";
 import type { TurnRecord } from "../records/turn-records.ts";
 import type { TurnWork, WorkStep } from "../state/turns/turn-work.ts";
 import { changedBeforeEdits, digestsIn, isAsLeft } from "./found-by-edits.ts";
@@ -48,9 +49,9 @@ export async function changesOfOthers(
   const others: string[] = [];
   const mayBeOthers: string[] = [];
   const besideCommand: string[] = [];
-  for (const [index, path] of changed.entries()) {
-    // Lets the host do other work in between.
-    if (index % 2000 === 1999) await new Promise((resolve) => setImmediate(resolve));
+  const takeTurns = inTurns();
+  for (const path of changed) {
+    await takeTurns();
     const able = steps.filter(({ only }) => !only || only.has(path));
     const at = able.length > 0 ? changedAt(root, path, work.since + ahead) : 0;
     // A deleted file counts as the turn's: restoring it does no harm.

@@ -6,6 +6,7 @@ import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
 import { foldersAbove } from "../../files/folders-above.ts";
 import { isInsideProject } from "../../files/path-containment.ts";
+import { inTurns } from "../../waiting/in-turns.ts";
 import { runGit } from "../command/run-git.ts";
 import { repositoryFolders } from "../repository.ts";
 import type { CapturedCheckpoint } from "./checkpoint-capture.ts";
@@ -94,7 +95,9 @@ export async function planRestore(
   const unseen = wanted.filter((path) => !changes.has(path) && isLeftOut(path, missing));
   // Of a folder that was left out, the snapshots still have some files.
   const known = await heldPaths(repoRoot, commit, unseen);
+  const takeTurns = inTurns();
   for (const path of wanted) {
+    await takeTurns();
     const needed = changes.get(path);
     const { change, content } = needed ?? {};
     // A file name that is not valid text can't be passed to git.
@@ -227,9 +230,9 @@ async function changedPlaces(
   const inside = new Set(
     files.flatMap((path) => [path, ...foldersAbove(path).map((folder) => `${folder}/`)]),
   );
-  for (const [index, path] of [...places, ...inside].entries()) {
-    // Lets the host do other work in between.
-    if (index % 2000 === 1999) await new Promise((resolve) => setImmediate(resolve));
+  const takeTurns = inTurns();
+  for (const path of [...places, ...inside]) {
+    await takeTurns();
     const isChanged = (entryAt(join(repoRoot, path))?.ctimeMs ?? Number.POSITIVE_INFINITY) >= since;
     if (isChanged) for (const place of placesOf(path)) changed.add(place);
   }
@@ -256,7 +259,9 @@ export async function applyRestore(
   plannedAt = Number.POSITIVE_INFINITY,
 ): Promise<RestoreOutcome> {
   const outcome: RestoreOutcome = { failed: [], skipped: [] };
-  const standing = new StandingFiles(repoRoot, [...plan.restored, ...plan.deleted], plannedAt);
+  const standing = new StandingFiles(repoRoot);
+  await standing.look([...plan.restored, ...plan.deleted], plannedAt);
+  const takeTurns = inTurns();
   const restored =
     plan.restored.length > 0 ? await unpackedFiles(repoRoot, commit, plan.restored) : undefined;
   const restoreBatch = async (batch: readonly string[], isWhole = true): Promise<void> => {
@@ -270,6 +275,7 @@ export async function applyRestore(
     if (isKilled) result = await write();
     if (restored && result?.ok) {
       for (const path of batch) {
+        await takeTurns();
         try {
           const keptAs = plan.renamed?.get(path);
           if (keptAs) await standing.replaceKeeping(path, restored.prepared(path), keptAs);
@@ -300,6 +306,7 @@ export async function applyRestore(
   // Checked again, since the restored files may include git's ignore rules.
   const ignored = await ignoredPaths(repoRoot, plan.deleted);
   for (const path of plan.deleted) {
+    await takeTurns();
     if (ignored.has(path)) {
       outcome.skipped.push(path);
       continue;

@@ -9,7 +9,8 @@ test("a file that has its old name again stays, though it answers to the new one
   const [before, after, stored] = [join(root, "readme.md"), join(root, "README.md"), join(root, "stored")];
   writeFileSync(after, "changed");
   writeFileSync(stored, "old");
-  const standing = new StandingFiles(root, ["readme.md", "README.md"], Number.POSITIVE_INFINITY);
+  const standing = new StandingFiles(root);
+  await standing.look(["readme.md", "README.md"], Number.POSITIVE_INFINITY);
   await standing.replace("readme.md", stored);
   // As on drives that ignore case.
   if (readFileSync(after, "utf8") !== "old") {

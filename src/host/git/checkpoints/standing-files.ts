@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { lstatSync, mkdirSync, renameSync, rmSync, type Stats } from "node:fs";
 import { cp, link, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { inTurns } from "../../waiting/in-turns.ts";
 
 /**
  * The files that an undo may replace or remove. Each is looked at again in the moment in which that happens: what
@@ -14,9 +15,15 @@ export class StandingFiles {
   /** The files that have been put in place, by their numbers on the drive. */
   readonly #placed = new Set<number | undefined>();
 
-  constructor(root: string, paths: readonly string[], plannedAt: number) {
+  constructor(root: string) {
     this.#root = root;
+  }
+
+  /** Looks at the files before anything is replaced. */
+  async look(paths: readonly string[], plannedAt: number): Promise<void> {
+    const takeTurns = inTurns();
     for (const path of paths) {
+      await takeTurns();
       this.#known.set(path, this.#stampOf(path));
       if ((this.#fileAt(path)?.ctimeMs ?? 0) > plannedAt) this.#saved.add(path);
     }

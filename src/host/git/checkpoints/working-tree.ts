@@ -9,6 +9,7 @@ import { log } from "../../diagnostics/log.ts";
 import { readBoundedFile } from "../../files/bounded-read.ts";
 import { foldersAbove } from "../../files/folders-above.ts";
 import { writePrivateFile } from "../../files/private-file.ts";
+import { inTurns } from "../../waiting/in-turns.ts";
 import type { GitResult } from "../command/git-result.ts";
 import { runGit } from "../command/run-git.ts";
 import type { RepositoryFolders } from "../repository.ts";
@@ -180,7 +181,7 @@ async function takeKept(
   } catch {
     return null;
   }
-  if (notes.stamp !== stampOf(repository, index, notes.kept)) return null;
+  if (notes.stamp !== (await stampOf(repository, index, notes.kept))) return null;
   const { last, ...kept } = notes.kept;
   const args = ["ls-files", "--others", "--modified", "--deleted", "--exclude-standard", "-t", "-z"];
   const listed = await git([...args, ...passingOver(kept.leftOut)]);
@@ -190,7 +191,9 @@ async function takeKept(
   const leftOut = new Set(kept.leftOut);
   const ownersOnly = new Set(kept.ownersOnly);
   const folders = new Set(kept.folders);
+  const takeTurns = inTurns();
   for (const line of listed.stdout.split("\0").filter(Boolean)) {
+    await takeTurns();
     const path = line.slice(2);
     const stats = statsOf(join(root, path));
     const size = sizeOf(stats);
@@ -312,9 +315,9 @@ async function prepareIndex(
   const ownersOnly: string[] = [];
   const marked: string[] = [];
   let hasRules = false;
-  for (const [index, line] of listed.stdout.split("\0").entries()) {
-    // Lets the host do other work in between.
-    if (index % 2000 === 1999) await new Promise((resolve) => setImmediate(resolve));
+  const takeTurns = inTurns();
+  for (const line of listed.stdout.split("\0")) {
+    await takeTurns();
     const path = line.slice(2);
     hasRules ||= path.endsWith(".gitattributes");
     if (line.startsWith("? ")) {
@@ -414,7 +417,7 @@ async function keep(repository: RepositoryFolders, index: string, kept: Kept): P
   if (kept.folders.length > MAX_WATCHED_FOLDERS) return;
   try {
     // Replaced, not written to: a repository may come with a link in this place that leads to any file.
-    const notes = JSON.stringify({ stamp: stampOf(repository, index, kept), ...kept });
+    const notes = JSON.stringify({ stamp: await stampOf(repository, index, kept), ...kept });
     writePrivateFile(keptNotes(repository), notes, `${index}.lock`);
     await rename(index, keptIndex(repository));
   } catch (error) {
@@ -447,11 +450,11 @@ function readNotes(file: string): { stamp: string; kept: Kept } | undefined {
  * that decide what git ignores, except rules in the working tree, which git lists as changes. The kept index is
  * included too, since two snapshots at the same time may leave the index of one and the notes of the other.
  */
-function stampOf(
+async function stampOf(
   { root, gitDir, commonGitDir }: RepositoryFolders,
   index: string,
   { folders, rules }: Kept,
-): string {
+): Promise<string> {
   const files = [
     index,
     join(gitDir, "index"),
@@ -464,7 +467,9 @@ function stampOf(
     ...folders.map((folder) => join(root, folder, ".gitignore")),
   ];
   const digest = createHash("sha256");
+  const takeTurns = inTurns();
   for (const file of files) {
+    await takeTurns();
     const stats = statsOf(file, statSync);
     digest.update(stats ? `${stats.ino} ${stats.mtimeNs} ${stats.size}\n` : "-\n");
   }

@@ -1,19 +1,17 @@
 import { createHash, type Hash } from "node:crypto";
 import { constants, readFileSync, readlinkSync, type Stats } from "node:fs";
 import { open, readdir } from "node:fs/promises";
-import { setImmediate as nextTurn } from "node:timers/promises";
 import type { CommitScope } from "../../../shared/git/commit-selection.ts";
 import { t } from "../../../shared/language/ui-language.ts";
+import { inTurns } from "../../waiting/in-turns.ts";
 import { about, entryAt, safePath } from "./safe-path.ts";
 import { git, type KnownContents, staleMessage, type Worktree } from "./selection-git.ts";
 import { parseStatus, STATUS, type StatusEntry } from "./status.ts";
 
 const MAX_FILE_BYTES = 64 * 1024 * 1024;
 const MAX_SNAPSHOT_BYTES = 256 * 1024 * 1024;
-/** Smaller files are read synchronously, many of them before other work gets its turn. */
+/** Smaller files are read synchronously. */
 const SMALL_BYTES = 256 * 1024;
-const SMALL_BYTES_AT_ONCE = 2 * 1024 * 1024;
-const FILES_AT_ONCE = 100;
 
 /** Files that exist while git is in the middle of an operation. */
 const UNDER_WAY = [
@@ -93,8 +91,9 @@ async function addFiles(
   const checked = new Set<string>();
   for (const path of contents.keys()) if (!paths.has(path)) contents.delete(path);
   let total = 0;
-  let [files, bytes] = [0, 0];
+  const takeTurns = inTurns();
   for (const path of [...paths].sort()) {
+    await takeTurns();
     const target = safePath(root, path, checked);
     snapshot.update(JSON.stringify(path));
     const status = entryAt(target);
@@ -126,10 +125,6 @@ async function addFiles(
     const digest = isKnown ? known.digest : isLarge ? await digestOfLarge(target) : digestOf(target);
     if (!isKnown && Date.now() - status.ctimeMs > SAME_TIME_MS) contents.set(path, { stamp, digest });
     snapshot.update(digest);
-    [files, bytes] = [files + 1, bytes + (isKnown || isLarge ? 0 : status.size)];
-    if (files < FILES_AT_ONCE && bytes < SMALL_BYTES_AT_ONCE) continue;
-    [files, bytes] = [0, 0];
-    await nextTurn();
   }
 }
 
