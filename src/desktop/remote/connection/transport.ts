@@ -44,6 +44,8 @@ const WITHOUT_END_MS = 2 ** 31 - 1;
 /** Requests that may rightly take longer than others: work that gets done must not be reported as failed. */
 const LONGER_TIMEOUTS_MS: Record<string, number> = {
   "agent/compact": 660_000,
+  "agent/restoreTurn": 660_000,
+  "agent/rewindTurn": 660_000,
   "remote/provision": 600_000,
   // The repository's hooks take as long as they need; the person can stop them. A start may check out a branch.
   "agent/start": WITHOUT_END_MS,
