@@ -58,13 +58,17 @@ function hasOwnGateway(folder) {
   }
 }
 
-/** The settings name no address: the practice gateway has another one each time. */
+/**
+ * The settings name no address: the practice gateway has another one each time. Its key is there also when the person
+ * has tried another gateway, which removes the key, and come back.
+ */
 function seedSettings(folder) {
   const file = join(folder, "settings.json");
   try {
-    const stored = existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : undefined;
-    const { baseUrl, ...settings } = stored ?? { apiKey: "practice" };
-    if (stored && baseUrl === undefined) return;
+    const { baseUrl, ...settings } = existsSync(file) ? JSON.parse(readFileSync(file, "utf8")) : {};
+    const hasAccount = Boolean(settings.apiKey || settings.sessionCookieHeader);
+    if (hasAccount && baseUrl === undefined) return;
+    if (!hasAccount) settings.apiKey = "practice";
     mkdirSync(folder, { recursive: true, mode: 0o700 });
     writeFileSync(`${file}.new`, `${JSON.stringify(settings, null, 2)}\n`, { mode: 0o600 });
     renameSync(`${file}.new`, file);
