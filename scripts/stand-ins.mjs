@@ -8,7 +8,7 @@ import { root, setUp } from "./setup.mjs";
 
 setUp();
 const harness = await placeHarness();
-await importTypeScript(join(root, "stand-ins/gateway/main.ts"));
+const { baseUrl } = await importTypeScript(join(root, "stand-ins/gateway/main.ts"));
 const { openUrl, privateUrl, program } = await startConnector();
 const host = await placeRemoteHost();
 console.log(`harness at ${harness}
@@ -16,12 +16,12 @@ connector at ${openUrl}, with a sign-in at ${privateUrl}, and as a command: node
 marketplace at ${await placeMarketplace()}: add it in the settings, under Plugins
 
 To use them, start the workbench with
-  VORQ_HARNESS_BIN="${harness}"${process.argv.includes("--log") ? ` STANDIN_LINES="${followHarness()}"` : ""}
-and sign in, or enter the gateway's address above in the settings with the key "practice".
+  VORQ_PRACTICE_GATEWAY="${baseUrl}" VORQ_OMP_BIN="${harness}"${process.argv.includes("--log") ? ` STANDIN_LINES="${followHarness()}"` : ""} npm start
+If its settings already name a gateway, enter the address above there, with the key "practice".
 A connector is added in the settings too: "use the tool tasks_add with buy milk" then uses it.
 The gateway has computers for cloud sessions, with two repositories: offer the cloud in the settings, under Cloud.
 
-For a host to practise with, set these two as well, and connect a new session to ana@estufa and the folder ~/dados:
+For a host to practise with, set these two before "npm start" as well, and connect a new session to ana@estufa and the folder ~/dados:
   PATH="${host.folder}/bin:$PATH" VORQ_REMOTE_PINS="${host.environment.VORQ_REMOTE_PINS}"`);
 
 /** On the same port each time, if it is free: the workbench keeps the address. */

@@ -40,7 +40,8 @@ if (isPracticeBuild && store === usualStore && !hasOwnGateway(store)) {
 const practises = isPracticeBuild && !hasOwnGateway(store);
 if (practises) {
   seedSettings(store);
-  process.env.VORQ_PRACTICE_GATEWAY = await startGateway();
+  // `npm run stand-ins` has one that can be followed.
+  process.env.VORQ_PRACTICE_GATEWAY ||= await startGateway();
 }
 if (practises || !ownHarness) process.env.VORQ_PRACTICE = practises ? "gateway" : "harness";
 

@@ -22,6 +22,8 @@ const ANALYTICS_LIMIT_MS = 1000;
 // `npm start` tells which practice services it started, and the gateway's address, which changes each time.
 const { VORQ_PRACTICE: practice, VORQ_PRACTICE_GATEWAY: practiceGateway } = process.env;
 if (practiceGateway) brand().gateway.url = practiceGateway;
+// A workbench that is started from this one's terminal gets its own.
+delete process.env.VORQ_PRACTICE_GATEWAY;
 
 // Some people name the system's own zone by its file, from which neither Node.js nor the browser reads it: they would
 // show all times in UTC.

@@ -26,25 +26,31 @@ if (values["handed-over"] && !process.connected) process.exit(0);
 const handedOver = () =>
   new Promise<Server>((resolve) => process.once("message", (_, port) => resolve(port as Server)));
 
-try {
-  const gateway = await startGateway({
-    port: values["handed-over"] ? await handedOver() : Number(values.port),
-    pace: values.test ? 0 : PACE_MS,
-    control: values.test,
-    pullRequests: values.test,
-    keep: 0,
-    ...(values.log ? { log: (line: string) => console.log(line) } : {}),
-  });
-  console.log(`gateway ready at ${gateway.baseUrl}`);
-  const stop = async () => {
-    await gateway.close();
-    process.exit(0);
-  };
-  process.on("SIGTERM", stop);
-  process.on("SIGINT", stop);
-} catch (error) {
-  const { code, message } = error as NodeJS.ErrnoException;
-  const taken = `Port ${values.port} is in use: is the practice gateway running already? --port takes another.`;
-  console.error(code === "EADDRINUSE" ? taken : message);
-  process.exit(1);
+/** The gateway's address. */
+export const baseUrl = await start();
+
+async function start(): Promise<string> {
+  try {
+    const gateway = await startGateway({
+      port: values["handed-over"] ? await handedOver() : Number(values.port),
+      pace: values.test ? 0 : PACE_MS,
+      control: values.test,
+      pullRequests: values.test,
+      keep: 0,
+      ...(values.log ? { log: (line: string) => console.log(line) } : {}),
+    });
+    console.log(`gateway ready at ${gateway.baseUrl}`);
+    const stop = async () => {
+      await gateway.close();
+      process.exit(0);
+    };
+    process.on("SIGTERM", stop);
+    process.on("SIGINT", stop);
+    return gateway.baseUrl;
+  } catch (error) {
+    const { code, message } = error as NodeJS.ErrnoException;
+    const taken = `Port ${values.port} is in use: is the practice gateway running already? --port takes another.`;
+    console.error(code === "EADDRINUSE" ? taken : message);
+    process.exit(1);
+  }
 }
