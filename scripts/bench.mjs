@@ -6,13 +6,17 @@ import { build } from "./build.mjs";
 import { importTypeScript } from "./run.mjs";
 import { root, setUp } from "./setup.mjs";
 
-setUp();
-await build();
-
 const areas = process.argv.slice(2);
 const all = readdirSync(join(root, "bench"))
   .filter((name) => name.endsWith(".ts") && name !== "figure.ts")
   .map((name) => name.slice(0, -3));
+if (!areas.every((area) => all.includes(area))) {
+  console.error(`The areas with figures are ${all.join(", ")}.`);
+  process.exit(1);
+}
+setUp();
+await build();
+
 let missed = false;
 for (const area of areas.length > 0 ? areas : all) {
   const { figures } = await importTypeScript(join(root, "bench", `${area}.ts`));

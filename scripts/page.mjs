@@ -1,9 +1,9 @@
 // Tries one area of the workbench page without the host:
 //   npm run page -- code/start       opens it in a window and builds it again on every change
 //   npm run page:look -- code        writes pictures of all its recordings to test-pictures/
-import { existsSync, mkdirSync, mkdtempSync, readFileSync, rmSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, readdirSync, readFileSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { buildPage, openPage, startBrowser } from "./page-browser.mjs";
 import { workbenchPage } from "./page-build.mjs";
 import { root, setUp } from "./setup.mjs";
@@ -16,9 +16,10 @@ const SIZES = [
 const [action, wanted = ""] = process.argv.slice(2);
 const recordings = recordingsOf(wanted);
 if (recordings.length === 0) {
-  console.error(
-    `There is no recording "${wanted}". An area's recordings stand in src/page/areas/AREA/recording.ts.`,
-  );
+  const areas = readdirSync(join(root, "src/page/areas"), { recursive: true })
+    .filter((name) => basename(name) === "recording.ts")
+    .map((name) => dirname(name).replaceAll("\\", "/"));
+  console.error(`The areas with recordings are ${areas.sort().join(", ")}.`);
   process.exit(1);
 }
 setUp();
