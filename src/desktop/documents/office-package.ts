@@ -1,7 +1,6 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
-import { createInflateRaw } from "node:zlib";
+import { crc32, createInflateRaw } from "node:zlib";
 import { DOCUMENT_PREVIEW_LIMITS, PreviewFailure } from "../../shared/documents/documents.ts";
-import { crc32 } from "./crc32.ts";
 import { isRasterHeader, validateImageHeader } from "./image-header.ts";
 import { type PackageBudget, XmlInspector } from "./office-xml.ts";
 import { type OfficeKind, type PackageEntry, packageEntries } from "./package-entries.ts";

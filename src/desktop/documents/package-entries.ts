@@ -1,9 +1,9 @@
+import { crc32 } from "node:zlib";
 import {
   DOCUMENT_PREVIEW_LIMITS,
   type DocumentKind,
   PreviewFailure,
 } from "../../shared/documents/documents.ts";
-import { crc32 } from "./crc32.ts";
 
 const END_SIGNATURE = 0x06054b50;
 const END_BYTES = 22;
