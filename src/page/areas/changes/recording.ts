@@ -66,6 +66,8 @@ const found: BranchPullRequest = {
   reviewComments: [],
 };
 
+const edited = ["src/state/json-file.ts", "src/state/legacy-file.ts", "test/state/json-file.test.ts"];
+
 const answers: Recording["answers"] = {
   "sessions/list": {
     sessions: [
@@ -88,7 +90,7 @@ const answers: Recording["answers"] = {
         turnIndex: 0,
         at: now,
       },
-      ...["src/state/json-file.ts", "src/state/legacy-file.ts", "test/state/json-file.test.ts"].map(edit),
+      ...edited.map(edit),
       {
         kind: "assistant",
         partId: "omp:2",
@@ -96,6 +98,7 @@ const answers: Recording["answers"] = {
       },
     ],
   },
+  "checkpoint/changed": { files: edited },
   "git/info": {
     repo: {
       repoRoot: folder,
