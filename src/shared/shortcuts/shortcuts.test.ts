@@ -14,7 +14,7 @@ afterEach(() => setLanguage("pt-BR"));
 test("every default chord is bindable and unique, and labels follow the language", () => {
   const chords = SHELL_BINDINGS.map(({ chord }) => chord);
   expect(chords.filter((chord) => !isBindableChord(chord))).toEqual([]);
-  expect(new Set(chords).size).toBe(13);
+  expect(new Set(chords).size).toBe(chords.length);
   expect(SHELL_BINDINGS[3]).toMatchObject({ id: "tab.schedules", chord: "CmdOrCtrl+4" });
   expect(SHELL_BINDINGS[1]?.label).toBe("Ir para Código");
   setLanguage("en");
