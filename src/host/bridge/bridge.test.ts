@@ -211,7 +211,7 @@ test("a steered prompt counts only when the turn took it", async () => {
   expect(recorded).toEqual([]);
   steer.mockResolvedValue({ accepted: true });
   expect(await ask("agent/steer", params)).toEqual({});
-  expect(steer).toHaveBeenLastCalledWith("mine", "go on", "plan", "auto", undefined, false);
+  expect(steer).toHaveBeenLastCalledWith("mine", "go on", { mode: "plan", permissionMode: "auto" });
   expect(recorded).toEqual([
     ["plan_implementation_started", { agent_session_id: "mine", execution: "local" }],
   ]);

@@ -191,14 +191,12 @@ export class TurnAdmission {
     const skill = skills.consume(params.skillToken, prompt);
     const analytics = boundSink(this.#services.analytics);
     const execution = executionForSession(sessionId);
-    const { accepted } = await agent.steer(
-      sessionId,
-      prompt,
-      mode === "plan" ? mode : undefined,
-      normalizePermissionMode(params.permissionMode),
-      params.turnIndex === undefined ? undefined : turnIndex(params.turnIndex),
-      literalIntent(intent),
-    );
+    const { accepted } = await agent.steer(sessionId, prompt, {
+      mode: mode === "plan" ? mode : undefined,
+      permissionMode: normalizePermissionMode(params.permissionMode),
+      turnIndex: params.turnIndex === undefined ? undefined : turnIndex(params.turnIndex),
+      ...(literalIntent(intent) && { literal: true }),
+    });
     if (accepted !== false) {
       this.#analytics.acceptedSkill(skill, { delivery: "steer", mode, agentSessionId: sessionId }, analytics);
       this.#analytics.acceptedIntent(intent, { agentSessionId: sessionId, execution }, analytics);

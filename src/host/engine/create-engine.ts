@@ -63,8 +63,9 @@ function harnessOver(engine: Engine): LocalRunner {
   if (!engine.childOnly) endCutOffTurns(engine);
   return {
     start: (request) => startTurn(engine, request),
-    steer: async (id, prompt, mode = "build", permissionMode = "auto", turnIndex, literal = false) => {
-      await steerTurn(engine, id, { prompt, mode, permissionMode, shownTurn: turnIndex, literal });
+    steer: async (id, prompt, { mode = "build", permissionMode = "auto", turnIndex, literal } = {}) => {
+      const modes = { mode, permissionMode };
+      await steerTurn(engine, id, { prompt, ...modes, shownTurn: turnIndex, literal: literal === true });
       return { accepted: true };
     },
     cancel: (id) => stopSession(engine, id),

@@ -44,7 +44,7 @@ test("the life of a session", async () => {
   host.script("wait", [{ say: "I wait" }, { wait: "steer" }, { say: "Thanks" }]);
   await host.agent.start({ ...host.turn("[[play:wait]]", 2), sessionId: id });
   await host.next("assistant-delta");
-  await host.agent.steer(id, "here it is", "build", "auto", 3);
+  await host.agent.steer(id, "here it is", { turnIndex: 3 });
   expect((await host.conversation(id)).filter((line) => /^\d/.test(line))).toEqual([
     first[0],
     `1: ${command}`,

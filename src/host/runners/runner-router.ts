@@ -12,11 +12,9 @@ import type {
   TurnRestorePreview,
   TurnRestoreResult,
 } from "../../shared/protocol/agent-events.ts";
-import type { PermissionMode } from "../../shared/settings/settings.ts";
 import type { SubagentRun } from "../../shared/subagents/subagent-run.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import type { JsonRecord } from "../../shared/text/json-values.ts";
-import type { AgentMode } from "../../shared/timeline/timeline-item.ts";
 import { type SessionKeeper, tellKeepers } from "../sessions/kept/session-keeper.ts";
 import { formerIdsOf, type SessionRegistryEntry } from "../sessions/registry-entry.ts";
 import { getEntry, readRegistry } from "../sessions/registry-store.ts";
@@ -28,6 +26,7 @@ import type {
   ConnectorApps,
   LocalRunner,
   PermissionAnswerOptions,
+  SteerOptions,
 } from "./session-runner.ts";
 
 /**
@@ -99,17 +98,8 @@ export class RunnerRouter {
     }
   }
 
-  async steer(
-    sessionId: string,
-    prompt: string,
-    mode?: AgentMode,
-    permissionMode?: PermissionMode,
-    turnIndex?: number,
-    literal?: boolean,
-  ): Promise<{ accepted: boolean }> {
-    return this.#routes
-      .forSession(sessionId)
-      .steer(sessionId, prompt, mode, permissionMode, turnIndex, literal);
+  async steer(sessionId: string, prompt: string, options?: SteerOptions): Promise<{ accepted: boolean }> {
+    return this.#routes.forSession(sessionId).steer(sessionId, prompt, options);
   }
 
   async cancel(sessionId: string): Promise<void> {

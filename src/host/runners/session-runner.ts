@@ -56,6 +56,16 @@ export interface AgentStartOptions {
   subagentChild?: SubagentChildPolicy;
 }
 
+/** How the page shows the running turn. */
+export interface SteerOptions {
+  mode?: AgentMode | undefined;
+  permissionMode?: PermissionMode | undefined;
+  /** The place that the page expects for the message. */
+  turnIndex?: number | undefined;
+  /** The agent gets the message exactly as it is written. */
+  literal?: true;
+}
+
 export interface AgentStartResult {
   sessionId: string;
   model?: string;
@@ -84,14 +94,7 @@ export interface SessionRunner {
     restoreFiles: boolean,
     asOf?: string,
   ): Promise<RewindResult>;
-  steer(
-    sessionId: string,
-    prompt: string,
-    mode?: AgentMode,
-    permissionMode?: PermissionMode,
-    turnIndex?: number,
-    literal?: boolean,
-  ): Promise<{ accepted: boolean }>;
+  steer(sessionId: string, prompt: string, options?: SteerOptions): Promise<{ accepted: boolean }>;
   cancel(sessionId: string): Promise<void>;
   compact?(sessionId: string): Promise<CompactResult>;
   /** Deletes the session and everything that the host stores of it. */

@@ -26,14 +26,12 @@ export async function sessionRequest(
   };
   switch (method) {
     case "agent/steer":
-      return engine.steer(
-        id,
-        requiredText(params.prompt, "prompt", MAX_PROMPT),
-        agentMode(params.mode),
-        permissionMode(params.permissionMode),
-        optionalTurnIndex(params.turnIndex),
-        params.literal === true,
-      );
+      return engine.steer(id, requiredText(params.prompt, "prompt", MAX_PROMPT), {
+        mode: agentMode(params.mode),
+        permissionMode: permissionMode(params.permissionMode),
+        turnIndex: optionalTurnIndex(params.turnIndex),
+        ...(params.literal === true && { literal: true }),
+      });
     case "agent/branch":
       return engine.branch(id, requiredTurnIndex(params.turnIndex), params.keepSource === true);
     case "agent/timeline":

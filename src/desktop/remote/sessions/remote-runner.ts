@@ -5,6 +5,7 @@ import type {
   AgentStartOptions,
   AgentStartResult,
   SessionRunner,
+  SteerOptions,
 } from "../../../host/runners/session-runner.ts";
 import type { SessionRegistry } from "../../../host/sessions/registry-entry.ts";
 import { readRegistry, replaceRegistryEntry, saveRegistry } from "../../../host/sessions/registry-store.ts";
@@ -20,10 +21,8 @@ import type {
   TurnRestoreResult,
 } from "../../../shared/protocol/agent-events.ts";
 import { type RemoteSessionLink, remoteWorkspaceId } from "../../../shared/sessions/remote-target.ts";
-import type { PermissionMode } from "../../../shared/settings/settings.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
-import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
 import type { RemoteConnection } from "../connection/connect.ts";
 import { RemoteRpcError } from "../connection/transport.ts";
 import type { RemoteWorkspaces } from "../workspaces/workspaces.ts";
@@ -104,16 +103,8 @@ export class RemoteRunner implements SessionRunner {
     });
   }
 
-  async steer(
-    sessionId: string,
-    prompt: string,
-    mode?: AgentMode,
-    permissionMode?: PermissionMode,
-    turnIndex?: number,
-    literal?: boolean,
-  ): Promise<{ accepted: boolean }> {
-    const params = { prompt, mode, permissionMode, turnIndex, ...(literal && { literal }) };
-    return (await this.#request(sessionId, "steer", params)) as { accepted: boolean };
+  async steer(sessionId: string, prompt: string, options?: SteerOptions): Promise<{ accepted: boolean }> {
+    return (await this.#request(sessionId, "steer", { prompt, ...options })) as { accepted: boolean };
   }
 
   async cancel(sessionId: string): Promise<void> {

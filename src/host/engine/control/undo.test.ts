@@ -56,7 +56,7 @@ test("a message that a stopped run never took comes back, and counts for nothing
   host.script("slow", [{ say: "working" }, { wait: 60_000 }]);
   await host.agent.start({ ...host.turn("[[play:slow]]", 1), sessionId: id });
   await host.next("assistant-message");
-  await host.agent.steer(id, "be quick", "build", "auto", 2);
+  await host.agent.steer(id, "be quick", { turnIndex: 2 });
   await host.agent.cancel(id);
   expect((await host.next("request-returned")).request).toEqual({ text: "be quick", turnIndex: 2 });
   await host.next("done");

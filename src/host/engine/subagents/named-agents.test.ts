@@ -16,7 +16,7 @@ test("an agent that is named in a running turn works once, also when the turn en
   const { sessionId: id } = await host.agent.start(host.turn("[[play:short]]"));
   await host.next("assistant-message");
   const request = "@implement [[play:long]]";
-  await expect(host.agent.steer(id, request, "build", "auto", 1)).rejects.toThrow("The turn ended");
+  await expect(host.agent.steer(id, request, { turnIndex: 1 })).rejects.toThrow("The turn ended");
   await host.next("done");
   // The page does the same with a message that came too late for its turn.
   await host.agent.start({ ...host.turn(request, 1), sessionId: id });
