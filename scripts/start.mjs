@@ -26,7 +26,7 @@ await build();
 const brand = JSON.parse(readFileSync(join(root, "branding/gen/brand.json"), "utf8"));
 const { hostname, pathname } = new URL(brand.gateway.url);
 const ownHarness = process.env.VORQ_HARNESS_BIN || process.env.VORQ_OMP_BIN;
-if (!ownHarness) process.env.VORQ_OMP_BIN = join(root, "dist/stand-ins/omp");
+process.env.VORQ_OMP_BIN ||= ownHarness || join(root, "dist/stand-ins/omp");
 
 // A build for a real gateway, and settings that name one, are left alone.
 const isPracticeBuild = hostname === "127.0.0.1";
