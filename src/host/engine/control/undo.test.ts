@@ -277,7 +277,7 @@ test("what the person saved elsewhere during or between the requests, and the ag
   const { sessionId: id = "" } = await host.agent.start(turn);
   await host.next("assistant-message");
   writeFileSync(join(host.root, "logo"), "the only logo\n");
-  await host.agent.steer(id, "be quick", "build", "bypass", 1);
+  await host.agent.steer(id, "be quick", { permissionMode: "bypass", turnIndex: 1 });
   await host.next("done");
   host.script("plan", [{ say: "1. Sort the pictures" }]);
   await host.agent.start({ ...host.turn("[[play:plan]]", 2), sessionId: id, mode: "plan" });
