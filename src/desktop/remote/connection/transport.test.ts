@@ -60,11 +60,15 @@ test("what is given up is cancelled there, and its late answer hurts nobody", as
   expect(await next).toBe(1);
 });
 
-test.each(["app/git/commit", "app/git/push"])("%s runs hooks, which may take hours", async (method) => {
+test.each([
+  ["app/git/commit", 3_600_000],
+  ["app/git/push", 3_600_000],
+  ["app/git/inspect", 120_000],
+])("%s may take as long as on this machine", async (method, ms) => {
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   const long = transport.request("workspace/request", { method });
-  vi.advanceTimersByTime(3_600_000);
+  vi.advanceTimersByTime(ms);
   await client.says({ id: client.sent[0]?.id, ok: true, result: "done" });
   expect(await long).toBe("done");
 });

@@ -32,7 +32,8 @@ interface PendingRequest {
   reject(error: Error): void;
 }
 
-const REQUEST_TIMEOUT_MS = 60_000;
+/** The host gives each program that it asks two minutes, and may need several for one answer. */
+const REQUEST_TIMEOUT_MS = 300_000;
 /** What the ssh client ends with when it failed itself, and not the command. */
 export const SSH_FAILED = 255;
 const KEPT_ERROR_CHARACTERS = 4096;
