@@ -214,6 +214,16 @@ test("a stop while the prompt is being prepared keeps it from the agent", async 
   expect([await added, prompts()]).toEqual([{ accepted: false }, 1]);
 });
 
+test("a message that does not reach a working agent leaves its turn alone", async () => {
+  await start("how are you");
+  await expect.poll(() => of("assistant-delta").length).toBeGreaterThan(0);
+  gateway.play({ route: "/prompt_async", status: 503, body: {} });
+  await expect(harness.steer(sessionId, "and the time")).rejects.toThrow("The server answered 503.");
+  expect([of("error"), of("done")]).toEqual([[], []]);
+  await ended();
+  expect(statuses().at(-1)).toBe("done");
+});
+
 test("a stop that overtakes its prompt is told to the agent again", async () => {
   const aborts = () => gateway.requests.filter(({ path }) => path.endsWith("/abort")).length;
   gateway.play({ route: "/prompt_async", status: 204, body: "", waitHead: 200 });

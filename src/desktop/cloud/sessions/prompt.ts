@@ -47,6 +47,9 @@ export async function prompt(
   }
   const conversation = await prepare(session);
   const run: TurnRun = { cancelled: false, model };
+  const { run: earlier } = session;
+  /** The agent is at work and gets this as a further request. */
+  const isAddition = hasTurn(session) && !earlier?.cancelled;
   session.run = run;
   delete session.view.reportedFailure;
   session.epoch++;
@@ -56,9 +59,15 @@ export async function prompt(
     if (!(await sendPrompt(session, run, conversation, body))) return undefined;
   } catch (error) {
     const isOurs = session.run === run;
-    if (isOurs) delete session.run;
+    if (isOurs && earlier) {
+      earlier.cancelled ||= run.cancelled;
+      session.run = earlier;
+    } else if (isOurs) delete session.run;
     if (run.cancelled) return undefined;
-    if (isOurs && session.isCurrent()) {
+    if (isOurs && isAddition) {
+      // The turn goes on, unless its end was told meanwhile.
+      if (run.doubt) void askForEnd(session, run.doubt);
+    } else if (isOurs && session.isCurrent()) {
       session.emit({ type: "error", message: errorMessage(error) });
       session.emit({ type: "status", status: "error" });
       session.emit({ type: "done" });

@@ -29,8 +29,8 @@ export function endTurn(session: CloudSession, status: "done" | "error" = "done"
   delete session.run;
   session.isBusy = false;
   // The stop has already told the person of the end.
-  if (run?.cancelled) return;
-  if (had) void finishTurn(session, status, message, run?.model);
+  if (run?.cancelled) session.listChanged();
+  else if (had) void finishTurn(session, status, message, run?.model);
   else if (message) session.emit({ type: "error", message });
 }
 
