@@ -82,8 +82,8 @@ function Row({ task, last }: { task: ScheduledTask; last: ScheduledRun | undefin
   const label = useId();
   const mark = useRunMark(last);
   const { id, revision, name, enabled, completedAt } = task;
-  // A task that should run once and was skipped: nothing else would point to it.
-  const isMissed = completedAt !== undefined && last?.status === "skipped";
+  // A task that is over and was skipped or never ran: nothing else would point to it.
+  const isMissed = completedAt !== undefined && (!last || last.status === "skipped");
   return (
     <>
       <TaskRow
@@ -92,7 +92,8 @@ function Row({ task, last }: { task: ScheduledTask; last: ScheduledRun | undefin
         mark={isMissed ? "failed" : mark}
         state={
           <>
-            {stateText(task, minuteClock.value)} · <LastRun run={last} />
+            {stateText(task, minuteClock.value)} ·{" "}
+            {!last && isMissed ? texts.missed() : <LastRun run={last} />}
           </>
         }
         isOff={!enabled}

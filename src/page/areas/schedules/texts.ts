@@ -102,6 +102,7 @@ export const texts = {
       "Esta tarefa foi encerrada e não roda mais sozinha.",
       "This task has ended and no longer runs by itself.",
     ),
+  missed: () => text("não rodou na hora marcada", "did not run at its time"),
   runs: () => text("Execuções", "Runs"),
   moreRuns: (more: number) => text(`mais ${more}`, `${more} more`),
   cancel: () => text("Cancelar", "Cancel"),
