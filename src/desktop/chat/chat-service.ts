@@ -34,6 +34,8 @@ interface Answer {
   /** The text from which the conversation gets its name, if it has none. */
   readonly subject: string;
   readonly abort: AbortController;
+  /** The earlier answer to the same question, which stays until this one has begun. */
+  replaces: string | undefined;
   text: string;
   /** How much of the text is in the log, and since when. */
   storedChars: number;
@@ -102,12 +104,7 @@ export class ChatService {
     if (!attachments) return this.#fail(id, notKept());
 
     const message = newMessage(text, attachments);
-    const answer = this.#answers.get(id);
-    const lines: LogLine[] = [
-      ...(answer?.text ? [messageLine(answerMessage(answer))] : []),
-      ...modelLines(conversation, model),
-      messageLine(message),
-    ];
+    const lines = [...this.#answerSoFar(id), ...modelLines(conversation, model), messageLine(message)];
     if (!this.#conversations.append(id, ...lines)) {
       removeImages(id, attachments);
       return this.#fail(id, notKept());
@@ -140,19 +137,18 @@ export class ChatService {
     return { message, answering: this.#start(withModel({ ...conversation, messages }, model), text) };
   }
 
-  /** Answers the person's last message again. */
+  /** Answers the person's last message again. The present answer stays if no other one comes. */
   retry(id: string, model: string): Pick<Asked, "answering"> | undefined {
     const { conversation } = this.load(id);
     const asked = conversation?.messages.findLastIndex((message) => message.role === "user") ?? -1;
     const question = conversation?.messages[asked];
     if (!conversation || !question) return undefined;
-    const answered = conversation.messages[asked + 1];
-    const lines = modelLines(conversation, model);
-    if (answered) lines.push({ type: "truncate", fromMessageId: answered.id, at: Date.now() });
+    const lines = [...this.#answerSoFar(id), ...modelLines(conversation, model)];
     if (lines.length > 0 && !this.#conversations.append(id, ...lines)) return this.#fail(id, notKept());
     const messages = conversation.messages.slice(0, asked + 1);
     const subject = question.content || imagesSubject(question.attachments.length);
-    return { answering: this.#start(withModel({ ...conversation, messages }, model), subject) };
+    const answered = conversation.messages[asked + 1]?.id;
+    return { answering: this.#start(withModel({ ...conversation, messages }, model), subject, answered) };
   }
 
   /** Stops the answer in progress and keeps its text so far. */
@@ -168,6 +164,12 @@ export class ChatService {
     }
   }
 
+  /** The answer in progress, for the log. */
+  #answerSoFar(id: string): LogLine[] {
+    const answer = this.#answers.get(id);
+    return answer?.text ? [messageLine(answerMessage(answer))] : [];
+  }
+
   #end(id: string): Answer | undefined {
     const answer = this.#answers.get(id);
     this.#answers.delete(id);
@@ -176,7 +178,7 @@ export class ChatService {
   }
 
   /** Starts an answer and returns its id. */
-  #start(conversation: ChatConversation, subject: string): string {
+  #start(conversation: ChatConversation, subject: string, replaces?: string): string {
     const replaced = this.#end(conversation.id);
     if (replaced) this.#tell({ kind: "done", conversationId: conversation.id, messageId: replaced.id });
     const answer: Answer = {
@@ -184,6 +186,7 @@ export class ChatService {
       conversation,
       subject,
       abort: new AbortController(),
+      replaces,
       text: "",
       storedChars: 0,
       storedAt: Date.now(),
@@ -230,12 +233,14 @@ export class ChatService {
     answer.text += text;
     this.#tell({ kind: "delta", conversationId: conversation.id, messageId: id, delta: text });
     const at = Date.now();
-    if (at - answer.storedAt < STORE_INTERVAL_MS) return;
+    const { replaces } = answer;
+    if (replaces === undefined && at - answer.storedAt < STORE_INTERVAL_MS) return;
     answer.storedAt = at;
-    const piece = answer.text.slice(answer.storedChars);
-    if (this.#conversations.append(conversation.id, { type: "piece", messageId: id, text: piece, at })) {
-      answer.storedChars = answer.text.length;
-    }
+    const cut: LogLine[] = replaces === undefined ? [] : [{ type: "truncate", fromMessageId: replaces, at }];
+    const piece: LogLine = { type: "piece", messageId: id, text: answer.text.slice(answer.storedChars), at };
+    if (!this.#conversations.append(conversation.id, ...cut, piece)) return;
+    answer.storedChars = answer.text.length;
+    answer.replaces = undefined;
   }
 
   /** Stores the text of an ended answer, and reports how it ended. */

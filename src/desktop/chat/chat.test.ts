@@ -119,6 +119,23 @@ test("an edited or repeated question has one answer, whatever ran before", async
   expect(events.at(-1)).toMatchObject({ kind: "error", error: "Only user messages can be edited." });
 });
 
+test("an answer stays when the person asks for another one and none comes", async () => {
+  const id = await begin();
+  gateway.play(whole("good"));
+  await send(id, "question");
+  await told("done");
+  gateway.play({ route, status: 400, body: "no" });
+  await ask("app/chat/retry", { id, model: "" });
+  await told("error");
+  expect(await texts(id)).toEqual(["question", "good"]);
+  gateway.play(begun("better"));
+  await ask("app/chat/retry", { id, model: "" });
+  await told("delta", 2);
+  room.dispose?.();
+  open();
+  expect(await texts(id)).toEqual(["question", "better"]);
+});
+
 test("a crash in mid-answer costs no more than its end", async () => {
   const id = await begin();
   vi.useFakeTimers({ toFake: ["Date"] });

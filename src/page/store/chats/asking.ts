@@ -60,9 +60,7 @@ export function createAsking(options: AskingOptions): Asking {
       );
     },
     async retry(chat) {
-      const entries = chat.entries.peek();
-      const asked = entries.findLastIndex(({ role }) => role === "user");
-      await ask(options, chat, entries.slice(0, asked + 1), undefined, (id) =>
+      await ask(options, chat, chat.entries.peek(), undefined, (id) =>
         host.request("app/chat/retry", { id, model: chat.model.peek() }),
       );
     },

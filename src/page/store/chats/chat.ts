@@ -93,6 +93,9 @@ function grow(chat: Chat, id: string, delta: string): void {
   const known = chat.entries.peek().findLast((entry) => entry.id === id);
   if (known) known.text.value += delta;
   else if (chat.answering.peek() === id) {
-    chat.entries.value = [...chat.entries.peek(), entryOf(newMessage("assistant", id, delta))];
+    const entries = chat.entries.peek();
+    const asked = entries.findLastIndex(({ role }) => role === "user");
+    // An earlier answer to the same question stays until this one begins.
+    chat.entries.value = [...entries.slice(0, asked + 1), entryOf(newMessage("assistant", id, delta))];
   }
 }
