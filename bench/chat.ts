@@ -10,6 +10,7 @@ import { Conversations } from "../src/desktop/chat/conversations.ts";
 import { NOOP_ANALYTICS } from "../src/host/analytics/events.ts";
 import { exchange } from "../src/host/http/http-exchange.ts";
 import type { ChatMessage } from "../src/shared/chat/chat.ts";
+import { createFakeShell } from "../src/shell/fake-shell.ts";
 import type { Figure } from "./figure.ts";
 
 const EVENTS = 20_000;
@@ -70,6 +71,7 @@ async function compareDeltas(folder: string): Promise<number> {
 
   let ended = () => {};
   const room = chat({
+    shell: createFakeShell(),
     analytics: NOOP_ANALYTICS,
     tell(told) {
       if (told.kind === "chat" && told.event.kind === "done") ended();

@@ -26,6 +26,8 @@ import { historyOf, systemPrompt } from "./model-request.ts";
 /** How much of an answer may be lost in a crash. */
 const STORE_INTERVAL_MS = 1000;
 const MAX_TITLE_CHARACTERS = 40;
+/** After a sleep, a connection that is silent for this long counts as dead. */
+const SILENT_FOR_MS = 30_000;
 
 /** An answer in progress. Once its signal is aborted, other code has recorded its end. */
 interface Answer {
@@ -34,6 +36,8 @@ interface Answer {
   /** The text from which the conversation gets its name, if it has none. */
   readonly subject: string;
   readonly abort: AbortController;
+  /** Ends the present connection, as if the server had done it. */
+  connection: AbortController;
   /** The earlier answer to the same question, which stays until this one has begun. */
   replaces: string | undefined;
   text: string;
@@ -157,6 +161,17 @@ export class ChatService {
     if (answer) this.#settle(answer);
   }
 
+  /** The machine has slept: a dead connection brings nothing more, and never ends. */
+  checkConnections(): void {
+    for (const answer of this.#answers.values()) {
+      const { connection, text } = answer;
+      const check = () => {
+        if (answer.text === text) connection.abort(new GatewayError({ kind: "unreachable" }));
+      };
+      setTimeout(check, SILENT_FOR_MS).unref();
+    }
+  }
+
   dispose(): void {
     for (const id of [...this.#answers.keys()]) {
       const answer = this.#end(id);
@@ -186,6 +201,7 @@ export class ChatService {
       conversation,
       subject,
       abort: new AbortController(),
+      connection: new AbortController(),
       replaces,
       text: "",
       storedChars: 0,
@@ -209,7 +225,11 @@ export class ChatService {
       model = await chosenModel(model);
       const request = { model, instructions: systemPrompt(), messages: historyOf(conversation) };
       usage = await withRetry(
-        () => streamAnswer(endpoint, request, (text) => this.#grow(answer, text), abort.signal),
+        () => {
+          answer.connection = new AbortController();
+          const signal = AbortSignal.any([abort.signal, answer.connection.signal]);
+          return streamAnswer(endpoint, request, (text) => this.#grow(answer, text), signal);
+        },
         () => answer.text === "" && !abort.signal.aborted,
       );
       if (answer.text === "") throw new GatewayError({ kind: "empty-stream" });

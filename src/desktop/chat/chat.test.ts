@@ -8,12 +8,14 @@ import { promptsSettled } from "../../host/sessions/transcripts/prompt-index.ts"
 import { type ChatConversation, type ChatEvent, UNSENT_IMAGES } from "../../shared/chat/chat.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import type { AnswerOf, HostMethod, ParamsOf } from "../../shared/protocol/requests.ts";
+import { createFakeShell } from "../../shell/fake-shell.ts";
 import { chat } from "./chat.ts";
 
 let root: string;
 let gateway: Gateway;
 let events: ChatEvent[];
 let room: ReturnType<typeof chat>;
+const shell = createFakeShell();
 
 beforeEach(async () => {
   setLanguage("en");
@@ -35,6 +37,7 @@ afterEach(async () => {
 function open(): void {
   events = [];
   room = chat({
+    shell,
     tell: (event) => void (event.kind === "chat" && events.push(event.event)),
     analytics: NOOP_ANALYTICS,
   });
@@ -134,6 +137,20 @@ test("an answer stays when the person asks for another one and none comes", asyn
   room.dispose?.();
   open();
   expect(await texts(id)).toEqual(["question", "better"]);
+});
+
+test("an answer whose connection died while the machine slept ends", async () => {
+  const id = await begin();
+  gateway.play(begun("half"));
+  await send(id, "question");
+  await told("delta");
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  shell.power("resume");
+  vi.advanceTimersByTime(30_000);
+  vi.useRealTimers();
+  await told("error");
+  expect(events.at(-1)).toMatchObject({ error: expect.stringMatching(/^The connection dropped/) });
+  expect(await texts(id)).toEqual(["question", "half"]);
 });
 
 test("a crash in mid-answer costs no more than its end", async () => {

@@ -14,13 +14,16 @@ import { logFile } from "./conversations-folder.ts";
 const SEARCH_LIMIT = 8;
 
 /** Conversations with a model alone: no agent, no tools, no folder. */
-export function chat({ tell, analytics }: Pick<Desktop, "tell" | "analytics">): Subsystem {
+export function chat({ shell, tell, analytics }: Pick<Desktop, "shell" | "tell" | "analytics">): Subsystem {
   const conversations = new Conversations();
   const service = new ChatService(
     conversations,
     (event) => tell({ kind: "chat", event }),
     desktopChatAnalyticsSink(analytics),
   );
+  const stopPower = shell.onPower((event) => {
+    if (event === "resume") service.checkConnections();
+  });
   return {
     requests: {
       "app/chat/list": () => ({ conversations: conversations.list() }),
@@ -64,7 +67,10 @@ export function chat({ tell, analytics }: Pick<Desktop, "tell" | "analytics">): 
         }),
       }),
     },
-    dispose: () => service.dispose(),
+    dispose() {
+      stopPower();
+      service.dispose();
+    },
   };
 }
 

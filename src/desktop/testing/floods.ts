@@ -22,6 +22,7 @@ import { createSessionContextExtractor } from "../../host/sessions/context/model
 import { saveDesktopSettings } from "../../host/settings/desktop-settings.ts";
 import { speech } from "../../host/speech/speech.ts";
 import type { ShellEvent } from "../../shared/protocol/shell-protocol.ts";
+import { createFakeShell } from "../../shell/fake-shell.ts";
 import { chat } from "../chat/chat.ts";
 import { askAgent, streamAgentEvents } from "../cloud/agent-client.ts";
 import { completeText } from "../completions/ask-model.ts";
@@ -130,7 +131,7 @@ export const DOORS: Readonly<Record<string, (source: Source) => unknown>> = {
     const tell = (event: ShellEvent) => {
       if (event.kind === "chat" && event.event.kind !== "delta") end();
     };
-    const { requests } = chat({ tell, analytics: NOOP_ANALYTICS });
+    const { requests } = chat({ shell: createFakeShell(), tell, analytics: NOOP_ANALYTICS });
     const ask = (method: "create" | "send" | "stop", params: object) =>
       requests?.[`app/chat/${method}`]?.({ ...params }, {}, params);
     const { conversation } = (await ask("create", {})) as { conversation: { id: string } };
