@@ -168,6 +168,16 @@ test("a server that hangs, dies or talks nonsense costs its own tools alone", as
   await vi.waitFor(() => expect(tools.tools.map(({ label }) => label)).toContain("once: tasks_add"), 5000);
 });
 
+test("a connector that started slowly once is waited for again", async () => {
+  const program = JSON.stringify(await placeTaskProgram(host.root));
+  const args = ["-e", `setTimeout(() => require(${program}), 1300)`];
+  await host.save({ name: "slow", transport: "stdio", command: process.execPath, args });
+  const options = { patienceMs: 12_000, late: new Set(["slow"]) };
+  expect((await child(options)).failure).toMatch("still starting");
+  await vi.waitFor(() => expect([...options.late]).toEqual([]), 12_000);
+  expect((await child(options)).failure).toBeUndefined();
+});
+
 test("a program that logs without end loses its connection, and holds nobody up", async () => {
   const script = "const more = () => process.stdout.write('y\\n'.repeat(50_000), more); more();";
   const entry = { command: process.execPath, args: ["-e", script] };

@@ -129,12 +129,15 @@ async function admitAsTheyCome(
   let waiting = true;
   const arrivals = entries.map(async (entry) => {
     const [name] = entry;
+    const begun = performance.now();
     starting.add(name);
     tools.expect(name);
     const take = await start(entry).then(
       (server) => () => tools.admit(server),
       (error) => () => tools.fail(name, errorMessage(error)),
     );
+    // It may have come too late for this turn only because it was hardly waited for.
+    if (performance.now() - begun < patienceMs) late.delete(name);
     // Counts as starting until it is admitted, so that the next turn does not start it a second time.
     const admit = () => {
       starting.delete(name);
@@ -145,10 +148,7 @@ async function admitAsTheyCome(
   });
   const punctual = arrivals.filter((_, index) => !late.has(entries[index]?.[0] ?? ""));
   if (await isDoneWithin(patienceMs, punctual)) await isDoneWithin(patienceMs / 10, arrivals);
-  for (const [name] of entries) {
-    if (arrived.has(name)) late.delete(name);
-    else late.add(name);
-  }
+  for (const [name] of entries) if (!arrived.has(name)) late.add(name);
   waiting = false;
   for (const [name] of entries) arrived.get(name)?.();
 }
