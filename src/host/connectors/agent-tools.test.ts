@@ -1,10 +1,11 @@
-import { existsSync, mkdirSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { placeTaskProgram } from "../../../stand-ins/connectors/task-program.ts";
+import { errorMessage } from "../../shared/text/error-message.ts";
 import type { ChildMcpConfig } from "../harness/child/preparation/prepare-spawn.ts";
 import { TestConnectors } from "./connectors.fixture.ts";
 import { LateConnectors } from "./late-connectors.ts";
@@ -12,6 +13,7 @@ import type { ChildTools } from "./policy/child-tools.ts";
 import { restrictMcpConfiguration } from "./policy/policy-server.ts";
 import { ServerConnection } from "./policy/server-connection.ts";
 import { connect } from "./policy/transport.ts";
+import { probeServer } from "./probe/probe-client.ts";
 import { setCustomMcpServerEnabled } from "./servers/server-registry.ts";
 
 let host: TestConnectors;
@@ -176,6 +178,32 @@ test("a connector that started slowly once is waited for again", async () => {
   expect((await child(options)).failure).toMatch("still starting");
   await vi.waitFor(() => expect([...options.late]).toEqual([]), 12_000);
   expect((await child(options)).failure).toBeUndefined();
+});
+
+test("a program that still installs itself can tidy up when nobody waits for it any more", async () => {
+  const tidied = join(host.root, "tidied");
+  const script = `process.on("SIGTERM", () => setTimeout(() => {
+    console.log("tidied up");
+    require("fs").writeFileSync(${JSON.stringify(tidied)}, "");
+    process.exit();
+  }, 1500)); setInterval(() => {}, 1000); require("fs").writeFileSync(${JSON.stringify(`${tidied}-not`)}, "");`;
+  const entry = { command: process.execPath, args: ["-e", script] };
+  const isInstalling = () => vi.waitFor(() => expect(existsSync(`${tidied}-not`)).toBe(true), 10_000);
+  const isTidied = () => vi.waitFor(() => expect(existsSync(tidied)).toBe(true), 10_000);
+  const session = new ServerConnection((closing) => connect(entry, host.root, closing), false);
+  const listed = session.listTools().catch(errorMessage);
+  await isInstalling();
+  session.dispose();
+  expect(await listed).toBe("MCP transport closed");
+  await isTidied();
+
+  for (const file of [tidied, `${tidied}-not`]) rmSync(file);
+  const impatience = new AbortController();
+  const asked = probeServer(entry, { signal: impatience.signal });
+  await isInstalling();
+  impatience.abort();
+  expect(await asked).toMatchObject({ ok: false, error: "Probe cancelled." });
+  await isTidied();
 });
 
 test("a program that logs without end loses its connection, and holds nobody up", async () => {

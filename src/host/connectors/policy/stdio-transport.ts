@@ -5,13 +5,10 @@ import type { Environment } from "../../harness/child/command/environment.ts";
 import { LineReader } from "../../streams/line-reader.ts";
 import { readMessages } from "../protocol/messages.ts";
 import { outsideProject } from "../protocol/outside-project.ts";
-import { signalServer, startServerProcess } from "../protocol/server-process.ts";
+import { endServer, startServerProcess } from "../protocol/server-process.ts";
 import { MAX_BYTES, MAX_LOG_BYTES } from "./limits.ts";
 import { RpcChannel } from "./rpc-channel.ts";
 import type { Transport, TransportOptions } from "./transport.ts";
-
-/** How long a program may take to end by itself. */
-const END_MS = 1000;
 
 /** Starts the server's program and talks to it line by line. */
 export function stdioTransport(
@@ -40,10 +37,11 @@ export function stdioTransport(
     });
   const channel = new RpcChannel(write, timeout, stringIds);
   const { signal } = closing;
+  let hasAnswered = false;
   const end = (reason: string) => closing.abort(new Error(reason));
   const close = () => {
     channel.fail(signal.reason);
-    stopProcess(server, ownGroup);
+    endServer(server, ownGroup, hasAnswered);
   };
   signal.addEventListener("abort", close, { once: true });
 
@@ -55,6 +53,7 @@ export function stdioTransport(
       const messages = readMessages(line);
       chatter = messages.length > 0 ? 0 : chatter + line.length + 1;
       if (chatter > MAX_LOG_BYTES) end("Invalid MCP stdio response");
+      hasAnswered ||= messages.length > 0;
       for (const message of messages) channel.receive(message);
       return !signal.aborted;
     });
@@ -68,15 +67,6 @@ export function stdioTransport(
     request: (method, params) => channel.request(method, params),
     notify: (method) => channel.notify(method),
   };
-}
-
-function stopProcess(server: ReturnType<typeof startServerProcess>, ownGroup: boolean): void {
-  signalServer(server, "SIGTERM", ownGroup);
-  const kill = setTimeout(() => signalServer(server, "SIGKILL", ownGroup), END_MS);
-  kill.unref();
-  // Programs that the server has started may outlive it in its process group, so there the timer stays.
-  if (!ownGroup) server.once("exit", () => clearTimeout(kill));
-  for (const stream of [server.stdin, server.stdout, server.stderr]) stream.destroy();
 }
 
 const isTextList = (value: unknown): value is string[] =>

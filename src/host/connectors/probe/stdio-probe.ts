@@ -8,7 +8,7 @@ import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import { scrubHarnessEnvironment } from "../../harness/child/command/environment.ts";
 import { LineReader } from "../../streams/line-reader.ts";
 import { outsideProject } from "../protocol/outside-project.ts";
-import { signalServer, startServerProcess } from "../protocol/server-process.ts";
+import { endServer, signalServer, startServerProcess } from "../protocol/server-process.ts";
 import type { ProbeConnection, ProbeOptions } from "./probe-client.ts";
 import { commandNotFound, noCommand, ProbeFailure } from "./probe-failure.ts";
 import { PendingAnswers } from "./rpc-answer.ts";
@@ -35,17 +35,22 @@ export function connectByPipes(
   const send = (message: JsonRecord) =>
     void server.stdin.write(`${JSON.stringify({ jsonrpc: "2.0", ...message })}\n`);
   const answers = new PendingAnswers(send);
-  const kill = () => signalServer(server, "SIGKILL", ownGroup);
+  let hasAnswered = false;
+  let isEnded = false;
+  const end = () => {
+    if (!isEnded) endServer(server, ownGroup, hasAnswered);
+    isEnded = true;
+  };
   const fail = (error: unknown) => {
     answers.fail(error);
-    kill();
+    end();
   };
   const stop = () => fail(signal.reason);
   signal.addEventListener("abort", stop, { once: true });
 
   server.on("error", (error: NodeJS.ErrnoException) => fail(startFailure(command, error)));
   let complaint = "";
-  server.on("exit", kill);
+  server.on("exit", () => signalServer(server, "SIGKILL", ownGroup));
   // Its last output has been read by now.
   server.on("close", () =>
     answers.fail(new ProbeFailure([exitedEarly(), ...reasonIn(complaint)].join("\n"))),
@@ -69,16 +74,17 @@ export function connectByPipes(
   });
 
   return {
-    request(id, method, params) {
+    async request(id, method, params) {
       const answer = answers.wait(id);
       send({ id, method, params });
+      await answer;
+      hasAnswered = true;
       return answer;
     },
     notify: async (method) => send({ method }),
     close() {
       signal.removeEventListener("abort", stop);
-      server.stdin.end();
-      kill();
+      end();
     },
   };
 }

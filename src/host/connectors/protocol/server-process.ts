@@ -13,8 +13,10 @@ interface ServerCommand {
   ownGroup: boolean;
 }
 
+type ServerProcess = ChildProcessWithoutNullStreams;
+
 /** Starts a connector's program, without a shell and without a window. */
-export function startServerProcess(server: ServerCommand): ChildProcessWithoutNullStreams {
+export function startServerProcess(server: ServerCommand): ServerProcess {
   const { command, args, verbatim = false } = resolveCommand(server.command, server.args, server.env);
   return spawn(command, args, {
     // Scripts on Windows start other programs by name, and would find those of the project first.
@@ -37,6 +39,36 @@ export function isMissingProgram(command: string, env: Environment): boolean {
   }
   if (command.includes("/")) return isAbsolute(command) && !isExecutable(command);
   return !(env.PATH ?? "").split(delimiter).some((folder) => isExecutable(join(folder, command)));
+}
+
+/** How long a program may take to end by itself. */
+const END_MS = 1000;
+/**
+ * Package runners install a connector when it first starts, and tidy up when they are told to end. Killed in the middle,
+ * they would leave it broken for good, also for other programs.
+ */
+const INSTALLER_END_MS = 30_000;
+
+/** Tells the server to end, and kills it if it doesn't. One that has never answered may be an installer. */
+export function endServer(server: ServerProcess, ownGroup: boolean, hasAnswered: boolean): void {
+  signalServer(server, "SIGTERM", ownGroup);
+  const isInstaller = !hasAnswered && server.exitCode === null && server.signalCode === null;
+  const kill = () => signalServer(server, "SIGKILL", ownGroup);
+  const timer = setTimeout(kill, isInstaller ? INSTALLER_END_MS : END_MS);
+  timer.unref();
+  server.stdin.destroy();
+  if (isInstaller) {
+    // It might fail if nobody read what it says.
+    for (const stream of [server.stdout, server.stderr]) stream.removeAllListeners("data").resume();
+    server.once("exit", () => {
+      clearTimeout(timer);
+      if (ownGroup) kill();
+    });
+    return;
+  }
+  // Programs that the server has started may outlive it in its process group, so there the timer stays.
+  if (!ownGroup) server.once("exit", () => clearTimeout(timer));
+  for (const stream of [server.stdout, server.stderr]) stream.destroy();
 }
 
 /** Sends the signal, unless the server has ended already. */
