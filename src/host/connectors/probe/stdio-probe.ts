@@ -5,6 +5,7 @@ import { t } from "../../../shared/language/ui-language.ts";
 import { cutText } from "../../../shared/text/cut-text.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
+import { isDirectory } from "../../files/is-directory.ts";
 import { scrubHarnessEnvironment } from "../../harness/child/command/environment.ts";
 import { LineReader } from "../../streams/line-reader.ts";
 import { outsideProject } from "../protocol/outside-project.ts";
@@ -48,7 +49,7 @@ export function connectByPipes(
   const stop = () => fail(signal.reason);
   signal.addEventListener("abort", stop, { once: true });
 
-  server.on("error", (error: NodeJS.ErrnoException) => fail(startFailure(command, error)));
+  server.on("error", (error: NodeJS.ErrnoException) => fail(startFailure(command, cwd, error)));
   let complaint = "";
   server.on("exit", () => signalServer(server, "SIGKILL", ownGroup));
   // Its last output has been read by now.
@@ -110,9 +111,10 @@ function start(
   }
 }
 
-function startFailure(command: string, error: NodeJS.ErrnoException): ProbeFailure {
+function startFailure(command: string, cwd: string | undefined, error: NodeJS.ErrnoException): ProbeFailure {
   if (error.code === "ENOENT") {
-    return new ProbeFailure(commandNotFound(command));
+    const hasFolder = !cwd || isDirectory(cwd);
+    return new ProbeFailure(hasFolder ? commandNotFound(command) : folderNotFound(cwd));
   }
   const reason = errorMessage(error);
   return new ProbeFailure(
@@ -129,6 +131,9 @@ function reasonIn(complaint: string): string[] {
   const reason = lines.find((line) => /error\b|required|missing|not found|must /i.test(line)) ?? lines.at(-1);
   return reason === undefined ? [] : [cutText(reason, MAX_REASON)];
 }
+
+const folderNotFound = (folder: string) =>
+  t(`A pasta não existe: ${folder}`, `The folder doesn't exist: ${folder}`);
 
 const exitedEarly = () => t("O servidor encerrou antes de responder.", "The server exited before answering.");
 
