@@ -132,6 +132,16 @@ test("the agent's question and its plan need no permission, whatever is to be as
   expect(answers(child).map(({ id }) => id)).toEqual(["todo Allow tool todo?", "ask Allow tool ask?"]);
 });
 
+test("rules that can't be read are a problem of the session, not of its subagents", async () => {
+  const unreadable = { ...governor("prompt"), problem: () => "unreadable" };
+  const session = await withSubagents({ governor: unreadable });
+  const { child } = await session.run();
+  askToRun(child, "rm x");
+  expect([host.of("permission-asked").length, host.of("error")]).toEqual([1, []]);
+  askToRun(session.child, "rm x");
+  expect(host.of("error")).toMatchObject([{ message: "unreadable" }]);
+});
+
 test("subagents are held to the rules of their parent's engine", async () => {
   const { run } = await withSubagents({ governor: governor("deny") });
   const { child } = await run({ permissionMode: "bypass" });

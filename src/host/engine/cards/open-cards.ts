@@ -26,7 +26,8 @@ export function showPermission(
   session.cards.permissions.set(ask.request.id, ask);
   if (run) noteOutput(run, "tool");
   const { request, offer } = ask;
-  const problem = ruleProblem(engine.governor, session.cwd);
+  // In a subagent's session an error would make its work count as failed; the next card of the session itself tells it.
+  const problem = session.subagentChild ? undefined : ruleProblem(engine.governor, session.cwd);
   if (problem) engine.emit(session.id, { type: "error", message: problem }, run?.turnId);
   engine.emit(session.id, { type: "permission-asked", request, ...(offer && { offer }) }, run?.turnId);
 }
