@@ -18,11 +18,11 @@ test("a pasted definition is read as documentation writes it, and its secrets go
     expect(readDefinitions(text)).toEqual([expected]);
   }
   expect(
-    readDefinitions('{"run": {"command": "npx", "args": ["-y", 1], "env": {"A": 1}, "timeout": 500}}'),
+    readDefinitions('{"run": {"command": "npx", "args": ["-y", 1], "env": {"A": 1}, "timeout": 1500}}'),
   ).toEqual([
     {
       ...{ name: "run", transport: "stdio", command: "npx", args: ["-y", "1"] },
-      ...{ env: { A: "1" }, variables: {}, timeout: 500, cwd: "" },
+      ...{ env: { A: "1" }, variables: {}, timeout: 1500, cwd: "" },
     },
   ]);
   const git = { url: "https://b.example/mcp", headers: { Authorization: `Bearer \${input:1-git-token}` } };
@@ -53,6 +53,17 @@ test.each([
   [
     "# One line\nx mcp add -s user notes --env A_KEY=k -- npx -y \\\n  @a/notes-mcp@latest",
     { ...notes, variables: { NOTES_A_KEY: "k" } },
+  ],
+  [
+    `x mcp add --env A_KEY="k 1" -e 'UNIT=south side' notes -- ~/bin/notes --at "$HOME/notes"`,
+    {
+      ...{ ...notes, command: `\${HOME}/bin/notes`, args: ["--at", `\${HOME}/notes`] },
+      ...{ env: { A_KEY: `\${NOTES_A_KEY}`, UNIT: "south side" }, variables: { NOTES_A_KEY: "k 1" } },
+    },
+  ],
+  [
+    `{"notes": {"command": "npx", "args": ["-y", "@a/notes-mcp@latest"], "cwd": "~/notes", "timeout": 60}}`,
+    { ...notes, cwd: `\${HOME}/notes`, timeout: 60_000 },
   ],
   [
     `{"mcpServers": {"map": {"serverUrl": "${map.url}", "headers": {"MAP_API_KEY": "k"}}}}`,

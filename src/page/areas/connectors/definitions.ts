@@ -60,11 +60,22 @@ export function givenTo({ url = "", headers = {}, variables = {} }: McpServerDra
 
 /** Splits a command written on one line with its arguments. Only a path may contain spaces. */
 export function readCommand(line: string, args: readonly string[]): { command: string; args: string[] } {
-  const [command = "", ...words] = line.match(/(?:"[^"]*"|'[^']*'|[^\s"'])+/g) ?? [];
-  if (/^[^"']*[/\\]/.test(command)) return { command: line.trim(), args: [...args] };
-  const bare = (word: string) => word.replace(/"([^"]*)"|'([^']*)'/g, "$1$2");
-  return { command: bare(command), args: [...words.map(bare), ...args] };
+  const [first = ""] = line.match(WORDS) ?? [];
+  if (/^[^"']*[/\\]/.test(first)) return { command: fromHome(line.trim()), args: [...args] };
+  const [command = "", ...words] = wordsOf(line);
+  return { command, args: [...words, ...args] };
 }
+
+/** A word as a shell takes it, with its quotes. */
+const WORD = `(?:"[^"]*"|'[^']*'|[^\\s"'])+`;
+const WORDS = new RegExp(WORD, "g");
+
+const wordsOf = (line: string) =>
+  (line.match(WORDS) ?? []).map((word) => fromHome(word).replace(/"([^"]*)"|'([^']*)'/g, "$1$2"));
+
+/** No shell will replace what stands for the home folder, but the variable is known. */
+const fromHome = (path: string) =>
+  path.replace(/^("?)(?:\$HOME|(?<!")~)(?=\/|"?$)/, (_, quote: string) => `${quote}\${HOME}`);
 
 /** Parses JSON as documentation shows it, often without the outer braces and with comments. */
 function parse(text: string): JsonRecord | undefined {
@@ -82,20 +93,29 @@ const RUNNER = "(?:npx|pnpx|bunx|uvx|node|python3?|docker|(?:pnpm|yarn) dlx|(?:d
  * Matches a connector's own command or address, alone or after another program's command that adds it under a name.
  */
 const LINE = new RegExp(
-  `^(\\S+ mcp add .*?|(?:\\w+=\\S+ +)*)(?<![^\\s"'])(${RUNNER}(?: +-\\S+)* +[^-\\s].*|https?://.+)$`,
+  `^(\\S+ mcp add .*?|(?:\\w+=${WORD} +)*)(?<![^\\s"'])(${RUNNER}(?: +-\\S+)* +[^-\\s].*|https?://.+)$`,
 );
+/** Any other program may stand only where it can't be taken for something else. */
+const ADDED = /^(\S+ mcp add .*?) -- +(.+)$/;
 /** Options whose next word is a value, which may be a key. */
 const TAKES_VALUE = /^--(?!(?:yes|rm|init|interactive|quiet)$)[\w-]+$/;
-const OPTION = / --?\w[\w-]*[ =](?:"[^"]*"|'[^']*'|\S+)/g;
+const OPTION = new RegExp(` --?\\w[\\w-]*[ =]${WORD}`, "g");
 
 function readLine(text: string): JsonRecord | undefined {
-  const line = text.replace(/\\\r?\n/g, " ").replace(/^\s*#.*$/gm, "");
-  const [, before = "", run] = LINE.exec(line.trim()) ?? [];
+  const line = text
+    .replace(/\\\r?\n/g, " ")
+    .replace(/^\s*#.*$/gm, "")
+    .trim();
+  const [, before = "", run] = LINE.exec(line) ?? ADDED.exec(line) ?? [];
   if (run === undefined) return undefined;
   const name = /mcp add +([^\s"'-]\S*)/.exec(before.replace(OPTION, ""))?.[1];
   if (!run.startsWith("http")) {
-    const env = [...before.matchAll(/(?<!\S)(\w+)=(\S+)/g)].map(([, key, value]) => [key, value]);
-    return { name, command: run, env: Object.fromEntries(env) };
+    const env = wordsOf(before).flatMap((word) => [...word.matchAll(/^(?:--env=)?(\w+)=(.+)$/g)]);
+    return {
+      name,
+      command: wordsOf(run),
+      env: Object.fromEntries(env.map(([, key, value]) => [key, value])),
+    };
   }
   const headers = [...line.matchAll(/(["'])([\w-]+): *(.*?)\1/g)].map(([, , key, value]) => [key, value]);
   const type = /--transport[ =]sse\b/.test(line) ? "sse" : undefined;
@@ -148,10 +168,12 @@ function draftOf(name: string, entry: JsonRecord): McpServerDraft {
   const { record, variables } = recordOf(kind, name, texts);
   const url = asString(entry.url);
   const command = asString(entry.command);
-  const timeout = asNumber(entry.timeout) ?? 0;
+  const given = asNumber(entry.timeout) ?? 0;
+  // Some programs count it in seconds.
+  const timeout = given < 1000 ? given * 1000 : given;
   return {
     // All fields are set, so that nothing stays of a connector that is replaced.
-    ...{ name, transport, [kind]: record, variables, cwd: asString(entry.cwd) ?? "" },
+    ...{ name, transport, [kind]: record, variables, cwd: fromHome(str(entry.cwd)) },
     timeout: Number.isInteger(timeout) && timeout > 0 ? timeout : null,
     ...(transport === "stdio" && {
       ...(command !== null && { command }),
