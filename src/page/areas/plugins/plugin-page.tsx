@@ -77,7 +77,9 @@ function Connector({ id, server, former }: ConnectorProps) {
   const label = useId();
   const state = pluginState(host);
   const { name, enabled, transport } = server;
-  const known = state.connectors.value.get(server.harnessName);
+  const named = state.connectors.value.get(server.harnessName);
+  const isOwn = named?.origin.kind === "plugin" && named.origin.pluginId === id;
+  const known = isOwn ? named : undefined;
   const needsLogin = enabled && known?.authState === "needs-login";
   const turn = (isOn: boolean) =>
     run(async () => {
@@ -87,6 +89,7 @@ function Connector({ id, server, former }: ConnectorProps) {
   const [mark, text] = ((): [MarkState, string] => {
     if (former !== undefined) return ["waits", texts.programChanged()];
     if (!enabled) return ["idle", transport === "stdio" ? texts.programOff() : texts.off()];
+    if (named && !isOwn) return ["waits", texts.hiddenConnector(server.harnessName)];
     if (needsLogin) return ["waits", texts.needsLogin()];
     if (known?.authError) return ["failed", known.authError];
     const tools = known?.tools?.length ? `${texts.tools(known.tools.length)} · ` : "";

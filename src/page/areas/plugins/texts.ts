@@ -93,6 +93,11 @@ export const texts = {
     ),
   programOn: () =>
     text("Ligado. Roda exatamente este comando:", "Switched on. It runs exactly this command:"),
+  hiddenConnector: (name: string) =>
+    text(
+      `Não roda: há outro conector com o nome ${name}.`,
+      `Doesn't run: another connector is named ${name}.`,
+    ),
   programChanged: () =>
     text(
       "O comando ou os arquivos dele mudaram nesta versão. Está desligado até você conferir.",
