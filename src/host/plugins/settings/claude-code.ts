@@ -145,15 +145,15 @@ export function followClaudeCode(root: string, configDir: string): boolean {
   if (lost.length === 0) return false;
   const present = discoverClaudeCodePlugins(configDir).filter(({ installed }) => installed);
   const moved = lost.filter(({ name }) => present.some((plugin) => plugin.name === name));
-  for (const { name } of moved) {
+  const followed = moved.filter(({ name }) => {
     try {
-      adoptClaudeCodePlugin(name, root, configDir);
+      return adoptClaudeCodePlugin(name, root, configDir);
     } catch (error) {
       log("plugins", `${name} could not be followed:`, errorMessage(error));
       return false;
     }
-  }
-  return moved.length > 0;
+  });
+  return followed.length > 0;
 }
 
 /** The real path, or null when it is outside of Claude Code's folder for plugins. */
