@@ -166,10 +166,13 @@ export class ChildTools implements ChildConnectors {
       const first = wanted.findIndex((one) => isOffered(one) && one.modelToolName === tool.modelToolName);
       return !isOffered(tool) || (first === index && !this.#routes.has(tool.modelToolName));
     });
-    // With an allowlist, `ensureComplete` tells whether a tool is missing.
-    const [lost] = allowed.length === 0 && !this.#allowed ? wanted : [];
-    if (lost) throw new Error(`Ambiguous MCP tool name: ${lost.modelToolName}`);
     const offered = allowed.filter(isOffered);
+    // With an allowlist, `ensureComplete` tells whether a tool is missing.
+    const lost = offered.length === 0 && !this.#allowed ? wanted.find(isOffered) : undefined;
+    if (lost) {
+      const reason = "another connector has it, and digits don't count";
+      throw new Error(`Ambiguous MCP tool name: ${lost.modelToolName} (${reason})`);
+    }
     const definitions = offered.map(({ tool, modelToolName }) => definitionOf(name, tool, modelToolName));
     const catalogueBytes = this.#catalogueBytes + sizeOf(offered.map(({ tool }) => tool));
     if (catalogueBytes > MAX_BYTES) throw new Error("MCP tool catalog exceeds the size limit");
