@@ -231,6 +231,7 @@ test("a list of tools may have several pages and names that the agent can't tell
   await host.save({ name: "prompts", ...answering(`{ error: { code: -32601, message: "?" } }`) });
   const asked = await host.ask("mcp/test", { name: "paged" });
   expect(asked.tools.map(({ name }) => name)).toContain("second");
+  expect(host.connectors.toolNames()).toContain("mcp__paged_second");
   expect(await host.ask("mcp/test", { name: "prompts" })).toMatchObject({ ok: true, tools: [] });
   const tools = await child();
   expect(tools.tools.map(({ name }) => name)).toEqual([

@@ -11,6 +11,7 @@ import { ompMcpToolName, parseMcpToolName } from "../../shared/permissions/mcp-t
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { log } from "../diagnostics/log.ts";
 import { type Environment, scrubHarnessEnvironment } from "../harness/child/command/environment.ts";
+import { isVisibleTo } from "./apps/tool-metadata.ts";
 import { commandNotFound } from "./probe/probe-failure.ts";
 import { isMissingProgram } from "./protocol/server-process.ts";
 import {
@@ -100,6 +101,15 @@ export class ConnectorStatus {
     return (server, tool) =>
       !ownNames.has(server) &&
       (ownTools.has(tool) || ownNames.has(parseMcpToolName(tool, names)?.server ?? ""));
+  }
+
+  /** The tools that the servers have offered to the agent. */
+  toolNames(): string[] {
+    return this.#enabled().flatMap(({ name, cached }) =>
+      (cached?.tools ?? []).flatMap((tool) =>
+        isVisibleTo(tool._meta?.ui, "model") ? ompMcpToolName(name, tool.name) : [],
+      ),
+    );
   }
 
   toolsWithViews(): ReadonlySet<string> {

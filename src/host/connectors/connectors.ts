@@ -59,6 +59,10 @@ export class Connectors {
     return this.status.names();
   }
 
+  toolNames(): string[] {
+    return this.status.toolNames();
+  }
+
   toolsWithViews(): ReadonlySet<string> {
     return this.status.toolsWithViews();
   }

@@ -93,7 +93,9 @@ function harnessOver(engine: Engine): LocalRunner {
     refreshProviderConfiguration: () => refreshProviders(engine),
     subagentTools: (id) => {
       const known = id === undefined ? undefined : engine.table.current(id)?.toolNames;
-      return [...(known ?? [...BUILD_TOOLS, ...(engine.browser ? [BROWSER_HOST_TOOL.name] : [])])];
+      if (known) return [...known];
+      const browser = engine.browser ? [BROWSER_HOST_TOOL.name] : [];
+      return [...BUILD_TOOLS, ...browser, ...(engine.connectorTools?.() ?? [])];
     },
     ...(engine.subagents && subagentViews(engine.subagents)),
     ...(engine.mcpApps && !engine.childOnly && { apps: connectorApps(engine) }),

@@ -43,6 +43,7 @@ export function createHostEngine(
     ...(connectors && {
       restrictConnectors: connectors.restrict,
       connectorNames: () => connectors.names(),
+      connectorTools: () => connectors.toolNames(),
       toolsWithViews: () => connectors.toolsWithViews(),
     }),
     mcpApps: hostEnvironment().mcpApps === true,

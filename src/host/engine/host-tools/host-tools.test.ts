@@ -123,7 +123,9 @@ test("a child that was started to be read has its tools before a request comes, 
 
 test("subagents start from the turn as it is, and their runs answer short", async () => {
   const asked: unknown[] = [];
-  host = new TestEngine({ browser, extend: delegation(asked) });
+  host = new TestEngine({ browser, extend: delegation(asked), connectorTools: () => ["mcp__notes_read"] });
+  // A subagent can be given tools before any request has started them.
+  expect(host.engine.subagentTools?.("resting")).toEqual(expect.arrayContaining(["read", "mcp__notes_read"]));
   const { id, child } = await host.start({ mode: "plan", scheduledRunId: "planned" });
   const turn = asked[0] as ParentTurnCapture;
   expect(turn).toMatchObject({ sessionId: id, turnId: "turn-1", mode: "plan", scheduledRunId: "planned" });

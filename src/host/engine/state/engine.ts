@@ -118,7 +118,9 @@ export interface AgentConnectors {
   readonly spawn: SpawnConnectors;
   readonly restrict: RestrictConnectors;
   names(): readonly string[];
-  /** The names, as the agent calls them, of tools that show the person a view. */
+  /** The names, as the agent calls them, of all tools that are known. */
+  toolNames(): readonly string[];
+  /** Those that show the person a view. */
   toolsWithViews(): ReadonlySet<string>;
 }
 
@@ -139,6 +141,7 @@ export interface EngineOptions extends AgentTools {
   mcpApps?: boolean;
   restrictConnectors?: RestrictConnectors;
   connectorNames?: () => readonly string[];
+  connectorTools?: () => readonly string[];
   toolsWithViews?: () => ReadonlySet<string>;
   extend?(engine: Engine): EngineExtensions;
   /** Set in an engine that runs a subagent's conversation for another engine. */
