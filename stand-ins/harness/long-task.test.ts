@@ -334,6 +334,35 @@ test.each<[string, string, StrictAnswer | string]>([
   expect(model.requests.at(-1)?.raw).toContain("what was read");
   await harness.request("compact");
   expect(await say("Go on.")).toMatchObject({ content: [{ text: "Done." }] });
+  const { data } = await harness.request("get_state");
+  const later = await talk(api, ({ raw }) =>
+    /free the heap|poison/.test(raw) ? refusal : { text: "Done." },
+  );
+  await later.harness.request("switch_session", { sessionPath: (data as JsonRecord).sessionFile });
+  for (const _ of ["a", "b"]) {
+    expect(await later.say("Go on.")).toMatchObject({ content: [{ text: "Done." }] });
+    await later.harness.request("compact");
+  }
+  expect(await later.say("Go on.")).toMatchObject({ content: [{ text: "Done." }] });
+});
+
+test("a request that was refused for another reason, such as a wrong key, isn't forgotten later", async () => {
+  let refusal: string | StrictAnswer | undefined = "API key not valid";
+  const { model, harness, say } = await talk("openai-completions", ({ raw }) => {
+    if (refusal) return refusal;
+    return raw.includes("will be shortened now") ? SUMMARY : { text: "Done." };
+  });
+  await say("Never touch table 4711.");
+  refusal = undefined;
+  await say("The key is right now.");
+  refusal = { ends: "refused" };
+  await say("And this?");
+  refusal = undefined;
+  await say("Go on.");
+  expect(model.requests.at(-1)?.raw).toContain("4711");
+  await harness.request("compact");
+  await say("Go on.");
+  expect(model.requests.at(-1)?.raw).toContain("4711");
 });
 
 test("a model gets its thoughts back though the person has chosen no levels for them", async () => {

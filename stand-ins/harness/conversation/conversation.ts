@@ -129,6 +129,11 @@ export class Conversation {
     return summary === undefined ? messages : [{ role: "user", content: summary, timestamp: 0 }, ...messages];
   }
 
+  /** The time of the last message that the model only knows from the summary, or 0. */
+  get summarizedUntil(): number {
+    return this.entries[(this.#compaction?.from ?? 0) - 1]?.message.timestamp ?? 0;
+  }
+
   /** The place of the first message that the model hasn't read yet. Results begin with the answer that asked for them. */
   unread(): number {
     const last = this.entries.findLastIndex(

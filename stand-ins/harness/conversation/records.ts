@@ -51,6 +51,8 @@ export interface AssistantMessage {
   errorMessage?: string;
   /** The model refused to answer, or its server refused the conversation. */
   refused?: boolean;
+  /** The model gave this answer without seeing what was refused up to this time. */
+  spared?: number;
   timestamp: number;
 }
 export interface ToolResultMessage {

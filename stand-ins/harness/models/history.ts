@@ -35,12 +35,12 @@ export interface HistoryForm {
  * The forms of a conversation to try one after the other when a server refuses it and names nothing that can be changed.
  * Only if none helps does the conversation have to be summarised, which loses most of it.
  */
-export function milderForms(messages: readonly Message[], { refusedUntil }: HistoryForm): HistoryForm[] {
+export function milderForms(messages: readonly Message[], model: Model): HistoryForm[] {
   const parts = messages.flatMap((message) => (message.role === "assistant" ? message.content : []));
   const now = Date.now();
   // Some refusals pass by themselves.
   const forms: HistoryForm[] = [{}];
-  if (messages.some((message) => isRefusal(message) && !isUntil(refusedUntil, message)))
+  if (refusals(messages, model).some((message) => !isUntil(model.refusedUntil, message)))
     forms.push({ refusedUntil: now });
   if (parts.some((part) => part.type !== "text" && part.seal)) forms.push({ foreignUntil: now });
   if (parts.some(({ type }) => type === "toolCall")) forms.push({ foreignUntil: now, toldUntil: now });
@@ -111,17 +111,30 @@ const isUntil = (time = -1, { timestamp }: Message) => timestamp <= time;
 /** Whether the model had accepted all that came before. The person may have stopped it before it did. */
 export const isAnswer = (message: Message): message is AssistantMessage =>
   message.role === "assistant" && message.stopReason !== "error" && message.content.length > 0;
-const isRefusal = (message: Message) => message.role === "assistant" && message.refused === true;
+
+/**
+ * The refusals that may still stand in this model's way. If it has answered since and saw everything, there was
+ * another reason, such as a wrong key.
+ */
+function refusals(messages: readonly Message[], { id, provider }: Model): Message[] {
+  return messages.filter((message, index) => {
+    if (message.role !== "assistant" || !message.refused) return false;
+    return !messages.slice(index).some((later) => {
+      const isOwn = isAnswer(later) && later.model === id && later.provider === provider;
+      return isOwn && isWhole(later) && !isUntil(later.spared, message);
+    });
+  });
+}
 
 /**
  * Leaves out what was new to the model each time that it refused to answer. As long as this stands in the conversation,
  * it would refuse all that follows too.
  */
-export function withoutRefused(messages: readonly Message[], { refusedUntil }: HistoryForm): Message[] {
+export function withoutRefused(messages: readonly Message[], model: Model): Message[] {
   const kept = [...messages];
-  for (const [index, message] of messages.entries()) {
-    if (!isRefusal(message) || !isUntil(refusedUntil, message)) continue;
-    for (let place = index; ; place--) {
+  for (const message of refusals(messages, model)) {
+    if (!isUntil(model.refusedUntil, message)) continue;
+    for (let place = messages.indexOf(message); ; place--) {
       const one = messages[place];
       // A summary has no time. It only contains what the model has answered to.
       if (!one || one.timestamp === 0 || isAnswer(one)) break;

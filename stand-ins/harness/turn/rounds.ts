@@ -39,7 +39,7 @@ export function closeMessage(
   // The calls of an incomplete message are not carried out, so they are removed.
   const content =
     stopReason === "toolUse" ? draft.content : draft.content.filter((part) => part.type !== "toolCall");
-  const { id: model, provider } = draft.model ?? session.model;
+  const { id: model, provider, refusedUntil = 0 } = draft.model ?? session.model;
   const message = {
     role: "assistant" as const,
     content,
@@ -49,6 +49,7 @@ export function closeMessage(
     stopReason,
     ...(errorMessage ? { errorMessage } : {}),
     ...(draft.isRefused ? { refused: true } : {}),
+    spared: Math.max(refusedUntil, session.conversation.summarizedUntil),
     timestamp: Date.now(),
   };
   session.conversation.append(message);

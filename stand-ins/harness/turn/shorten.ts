@@ -83,8 +83,8 @@ export async function shorten(session: Session, signal: AbortSignal, refusal?: s
   const kept: string[] = [];
   let room = Math.min(MAX_REQUESTS, session.model.contextWindow);
   const read = entries.slice(0, from).map(({ message }) => message);
-  // A summary can't be changed later, so it contains nothing that was ever refused.
-  for (const message of withoutRefused(read, { refusedUntil: Date.now() }).reverse()) {
+  // A summary can't be changed later, so it contains nothing that the model may still refuse.
+  for (const message of withoutRefused(read, { ...session.model, refusedUntil: Date.now() }).reverse()) {
     if (message.role !== "user" || message.content === REFUSED || room <= 0) continue;
     kept.unshift(truncate(message.content, room));
     room -= message.content.length;
