@@ -1,5 +1,7 @@
-import { type ChildProcessWithoutNullStreams, spawn } from "node:child_process";
+import { type ChildProcess, spawn } from "node:child_process";
+import { closeSync } from "node:fs";
 import { cutUtf8 } from "../../shared/text/cut-text.ts";
+import { openOutputPipe } from "../streams/output-pipe.ts";
 
 /** How long streams may stay open once their process was stopped. */
 const STOP_GRACE_MS = 250;
@@ -22,22 +24,27 @@ interface HookProcessLimits {
 }
 
 /** Runs a program without the host's environment and ends everything that it started. Never fails. */
-export function runHookProcess(
+export async function runHookProcess(
   command: string,
   args: readonly string[],
   environment: Record<string, string>,
   cwd: string,
   { signal, timeoutMs, maxOutputBytes, input = "" }: HookProcessLimits,
 ): Promise<HookOutcome> {
-  if (signal?.aborted) return Promise.resolve({ status: "cancelled" });
+  if (signal?.aborted) return { status: "cancelled" };
+  const pipe = await openOutputPipe();
   return new Promise((resolve) => {
-    let child: ChildProcessWithoutNullStreams;
+    let child: ChildProcess;
     try {
-      child = spawn(command, args, { cwd, env: environment, detached: true });
+      const end = pipe?.end ?? "pipe";
+      child = spawn(command, args, { cwd, env: environment, detached: true, stdio: ["pipe", end, end] });
     } catch {
-      resolve({ status: "unavailable" });
-      return;
+      pipe?.output.destroy();
+      return resolve({ status: "unavailable" });
+    } finally {
+      if (pipe) closeSync(pipe.end);
     }
+    const outputs = [pipe?.output, child.stdout, child.stderr].filter((output) => !!output);
     const chunks: Buffer[] = [];
     let size = 0;
     let reason: HookRunStatus | undefined;
@@ -51,7 +58,7 @@ export function runHookProcess(
       clearTimeout(grace);
       signal?.removeEventListener("abort", cancel);
       kill(child);
-      for (const stream of [child.stdin, child.stdout, child.stderr]) stream.destroy();
+      for (const stream of [child.stdin, ...outputs]) stream?.destroy();
       // Cut after decoding, which can make the text longer.
       const output = cutUtf8(Buffer.concat(chunks).toString("utf8"), maxOutputBytes);
       resolve({
@@ -68,18 +75,18 @@ export function runHookProcess(
     };
     const cancel = () => stop("cancelled");
     const timer = setTimeout(() => stop("timeout"), timeoutMs);
-    signal?.addEventListener("abort", cancel, { once: true });
+    if (signal?.aborted) cancel();
+    else signal?.addEventListener("abort", cancel, { once: true });
 
     const collect = (chunk: Buffer) => {
       if (size < maxOutputBytes) chunks.push(chunk.subarray(0, maxOutputBytes - size));
       size += chunk.length;
       if (size > maxOutputBytes) stop("output-limit");
     };
-    child.stdout.on("data", collect);
-    child.stderr.on("data", collect);
+    for (const output of outputs) output.on("data", collect);
+    const closed = Promise.all(outputs.map((output) => new Promise((done) => output.on("close", done))));
     // The program may end without reading its input.
-    child.stdin.on("error", () => {});
-    child.stdin.end(input);
+    child.stdin?.on("error", () => {}).end(input);
     child.on("error", () => {
       if (child.pid !== undefined) return;
       reason = "unavailable";
@@ -87,12 +94,12 @@ export function runHookProcess(
     });
     // Programs that it left running would keep the streams open.
     child.on("exit", () => kill(child));
-    child.on("close", (exitCode) => finish(exitCode));
+    child.on("close", (exitCode) => closed.then(() => finish(exitCode)));
   });
 }
 
 /** Kills the process's group, and the process itself in case it has left the group. */
-function kill(child: ChildProcessWithoutNullStreams): void {
+function kill(child: ChildProcess): void {
   const { pid } = child;
   if (pid === undefined) return;
   try {

@@ -1,7 +1,10 @@
 import { type ChildProcess, spawn } from "node:child_process";
+import { closeSync } from "node:fs";
 import type { Readable } from "node:stream";
 import { StringDecoder } from "node:string_decoder";
+import { setTimeout as sleep } from "node:timers/promises";
 import { fileAt } from "../../../src/host/files/path-containment.ts";
+import { openOutputPipe } from "../../../src/host/streams/output-pipe.ts";
 import { asRecord, type JsonRecord } from "../../../src/shared/text/json-values.ts";
 import { type ToolResult, textResult } from "../conversation/records.ts";
 import type { CallSurroundings } from "./native-tools.ts";
@@ -35,19 +38,23 @@ export async function runCommand(args: JsonRecord, surroundings: CallSurrounding
   const seconds = Number(args.timeout ?? DEFAULT_TIMEOUT_SECONDS);
   const command = String(args.command);
   const [program, words] = onWindows ? [command, []] : ["sh", ["-c", WAITING, command]];
+  const folder = fileAt(String(args.cwd ?? "."), cwd);
+  const pipe = await openOutputPipe();
   const child = spawn(program, words, {
     shell: onWindows,
-    cwd: fileAt(String(args.cwd ?? "."), cwd),
+    cwd: folder,
     env: { ...publicEnvironment(), ...(asRecord(args.env) as NodeJS.ProcessEnv | null) },
-    stdio: [onWindows ? "ignore" : "pipe", "pipe", "pipe"],
+    stdio: [onWindows ? "ignore" : "pipe", pipe?.end ?? "pipe", pipe?.end ?? "pipe"],
     // A separate process group, so that the command can be ended with everything that it has started.
     detached: !onWindows,
     windowsHide: true,
   });
-  const output = collectOutput(child, report);
+  if (pipe) closeSync(pipe.end);
+  const streams = [pipe?.output, child.stdout, child.stderr].filter((stream) => !!stream);
+  const output = collectOutput(streams, report);
   const group = child.pid;
   if (group) guard("+", group);
-  child.stdin?.on("error", () => {}).end("\n");
+  child.stdin?.on("error", () => {}).end(signal.aborted ? "" : "\n");
   const stop = () => endGroup(child);
   let late = false;
   const timer = setTimeout(
@@ -59,7 +66,7 @@ export async function runCommand(args: JsonRecord, surroundings: CallSurrounding
   );
   signal.addEventListener("abort", stop, { once: true });
   try {
-    const ending = await ended(child);
+    const ending = await ended(child, streams);
     const text = output();
     if (group && !isAlive(-group)) guard("-", group);
     else if (group && !late && !signal.aborted) guard("left", group);
@@ -76,30 +83,27 @@ export async function runCommand(args: JsonRecord, surroundings: CallSurrounding
 }
 
 /** Resolves to an error text, or to undefined. */
-function ended(child: ChildProcess): Promise<string | undefined> {
+function ended(child: ChildProcess, streams: readonly Readable[]): Promise<string | undefined> {
+  const closed = Promise.all(streams.map((stream) => new Promise((done) => stream.on("close", done))));
   return new Promise((resolveEnd, reject) => {
     child.on("error", reject);
     child.on("exit", (code, signal) => {
       const ending = code === 0 ? undefined : signal ? `ended by ${signal}` : `exit code ${code}`;
-      const wait = setTimeout(() => resolveEnd(ending), LAST_OUTPUT_MS);
-      child.on("close", () => {
-        clearTimeout(wait);
-        resolveEnd(ending);
-      });
+      void Promise.race([closed, sleep(LAST_OUTPUT_MS)]).then(() => resolveEnd(ending));
     });
   });
 }
 
-/** Collects both streams, keeps the beginning and the end, and reports the output while the command runs. */
-function collectOutput(child: ChildProcess, report: (output: string) => void): () => string {
+/** Collects the output, keeps the beginning and the end, and reports the output while the command runs. */
+function collectOutput(streams: readonly Readable[], report: (output: string) => void): () => string {
   let head = "";
   let text = "";
   let dropped = 0;
   let waiting: NodeJS.Timeout | undefined;
   const whole = () => (dropped > 0 ? `${head}\n[${dropped} characters left out]\n${text}` : head + text);
-  for (const stream of [child.stdout, child.stderr]) {
+  for (const stream of streams) {
     const decoder = new StringDecoder("utf8");
-    stream?.on("data", (chunk: Buffer) => {
+    stream.on("data", (chunk: Buffer) => {
       const line = text.lastIndexOf("\n") + 1;
       text = text.slice(0, line) + lastStates(text.slice(line) + decoder.write(chunk));
       const room = head === "" ? MAX_HEAD : 0;
@@ -116,7 +120,7 @@ function collectOutput(child: ChildProcess, report: (output: string) => void): (
   }
   return () => {
     clearTimeout(waiting);
-    for (const stream of [child.stdout, child.stderr]) if (stream && !stream.destroyed) ignoreRest(stream);
+    for (const stream of streams) if (!stream.destroyed) ignoreRest(stream);
     return whole();
   };
 }

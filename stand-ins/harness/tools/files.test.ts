@@ -28,10 +28,11 @@ function workIn(files: Record<string, string | Buffer>) {
     writeFileSync(join(cwd, name), content);
   };
   for (const [name, content] of Object.entries(files)) put(name, content);
-  const surroundings = {
+  const surroundings: CallSurroundings = {
     ...{ cwd, images: false, signal: new AbortController().signal },
+    ...{ guard() {}, report() {}, ask: async () => undefined },
     knows: (file: string, digest: string) => conversation.knows(file, digest),
-  } as CallSurroundings;
+  };
   const call = async (name: string, args: JsonRecord): Promise<ToolResult> => {
     const result = (await NATIVE_TOOLS.find((tool) => tool.name === name)?.run(
       args,
@@ -248,3 +249,10 @@ test("the pictures in a notebook hide neither its other lines nor a change, and 
   expect(toolDiffDetail("edit", { details })?.after).toContain("compras");
   expect(bytes("a.ipynb").toString()).toBe(notebook.replace("vendas", "compras"));
 });
+
+test.each([["echo a; echo b > /dev/stderr; echo c | tee /dev/stdout", /^a\nb\nc\nc\n$/]])(
+  "a command runs as in a terminal where nobody types: %s",
+  async (command, said) => {
+    expect(await workIn({}).said("bash", { command })).toMatch(said);
+  },
+);

@@ -33,6 +33,16 @@ test("what keeps git from starting is an answer, not an exception", async () => 
   }
 });
 
+test("a hook may open its output by name, as in a terminal", async () => {
+  const folder = temporaryFolder();
+  await runGit(["init", "-q"], folder);
+  const hook = "#!/bin/sh -e\necho checking > /dev/stderr\nexit 1\n";
+  writeFileSync(join(folder, ".git/hooks/pre-commit"), hook, { mode: 0o755 });
+  const commit = ["commit", "--allow-empty", "-m", "one"];
+  const { stderr } = await runGit(commit, folder, undefined, {}, { chosen: true, runsHooks: true });
+  expect(stderr).toBe("checking\n");
+});
+
 test("the folder alone says which repository is meant", async () => {
   const folder = temporaryFolder();
   await runGit(["init", "-q"], folder);

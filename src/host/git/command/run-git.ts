@@ -1,8 +1,9 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { existsSync } from "node:fs";
+import { closeSync, existsSync } from "node:fs";
 import { devNull } from "node:os";
 import { win32 } from "node:path";
 import { fileText } from "../../files/file-text.ts";
+import { openOutputPipe } from "../../streams/output-pipe.ts";
 import type { GitResult } from "./git-result.ts";
 import { stopProcessTree } from "./stop-process-tree.ts";
 
@@ -91,7 +92,7 @@ const withEnglishWords = ({ LC_ALL }: NodeJS.ProcessEnv) => ({
 });
 
 /** Runs git and answers the result. Never throws. */
-export function runGit(
+export async function runGit(
   args: readonly string[],
   cwd: string,
   timeoutMs = TIMEOUT_MS,
@@ -107,6 +108,9 @@ export function runGit(
   let spawnError = "";
   let timedOut = false;
   let overflowed = false;
+
+  // Only then hooks take part, and these may open their output by name.
+  const pipes = options.chosen ? await Promise.all([openOutputPipe(), openOutputPipe()]) : [];
 
   return new Promise((done) => {
     const finish = (succeeded: boolean) =>
@@ -127,24 +131,31 @@ export function runGit(
       git = spawn(quiet.program, quiet.args, {
         cwd,
         env: { ...quiet.env, ...extraEnv },
-        stdio: [ownGroup && options.input === undefined ? "ignore" : "pipe", "pipe", "pipe"],
+        stdio: [
+          ownGroup && options.input === undefined ? "ignore" : "pipe",
+          pipes[0]?.end ?? "pipe",
+          pipes[1]?.end ?? "pipe",
+        ],
         detached: ownGroup && process.platform !== "win32",
         windowsHide: true,
       });
     } catch (error) {
       // For instance a NUL character in an argument, a folder that is a file, or a list that is too long.
       spawnError = error instanceof Error ? error.message : String(error);
+      for (const pipe of pipes) pipe?.output.destroy();
       finish(false);
       return;
+    } finally {
+      for (const pipe of pipes) if (pipe) closeSync(pipe.end);
     }
+    const outputs = [pipes[0]?.output ?? git.stdout, pipes[1]?.output ?? git.stderr];
 
     if (git.pid !== undefined) options.started?.(git.pid);
     let treeStop: Promise<void> | undefined;
     let killTimer: NodeJS.Timeout | undefined;
     // Processes that have left the group may keep the pipes open; the result does not wait for them.
     const dropOutput = () => {
-      git.stdout?.destroy();
-      git.stderr?.destroy();
+      for (const output of outputs) output?.destroy();
     };
     const stop = (graceMs: number) => {
       if (ownGroup) {
@@ -173,8 +184,8 @@ export function runGit(
       overflowed = true;
       stop(0);
     };
-    git.stdout?.on("data", take(stdout, options.truncateStdout === true));
-    git.stderr?.on("data", take(stderr, false));
+    outputs[0]?.on("data", take(stdout, options.truncateStdout === true));
+    outputs[1]?.on("data", take(stderr, false));
     // Git may end without reading its input; its exit status tells the result.
     git.stdin?.on("error", () => {});
     if (options.input !== undefined) git.stdin?.end(options.input);
@@ -194,7 +205,8 @@ export function runGit(
       stopped?.removeEventListener("abort", giveUp);
       finish(git.exitCode === 0);
     };
-    git.on("close", end);
+    const closed = Promise.all(outputs.map((output) => new Promise((done) => output?.on("close", done))));
+    git.on("close", () => closed.then(end));
     // Programs that a hook left running keep the pipes open. Their output is still read, so that they can continue,
     // but the result does not wait for them.
     git.on("exit", () => {
