@@ -364,6 +364,13 @@ test("the agent doesn't write over what the person saved since it read the file"
   expect(readFileSync(file, "utf8")).toContain("an hour of work");
 });
 
+test('a file below "~" is not created in a folder of that name', async () => {
+  const { harness } = await practising();
+  await prompt(harness, "create ~/notes.md with new");
+  expect(existsSync(join(harness.folder, "~"))).toBe(false);
+  expect(JSON.stringify(harness.frames)).toContain("only works in commands");
+});
+
 test("a server in the background lives on when it writes", async () => {
   const { harness } = await practising({ approvalMode: "yolo" });
   await prompt(harness, "run `(sleep 0.5; echo one; echo two; touch alive) & echo started`");

@@ -1,5 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { closeSync } from "node:fs";
+import { closeSync, statSync } from "node:fs";
+import { sep } from "node:path";
 import type { Readable } from "node:stream";
 import { StringDecoder } from "node:string_decoder";
 import { setTimeout as sleep } from "node:timers/promises";
@@ -30,6 +31,11 @@ export type CommandGuard = (change: "+" | "-" | "left", group: number) => void;
 
 const onWindows = process.platform === "win32";
 
+/** Nobody could use the editor that git opens for a message, and git would wait for it. */
+const NO_EDITOR = {
+  GIT_EDITOR: "echo 'There is no editor here. GIT_EDITOR=true keeps the text as it is.' >&2; false",
+};
+
 /** Waits for a line before it becomes the command. If this process is killed first, the command never starts. */
 const WAITING = 'read -r go && exec bash -c "$0" </dev/null';
 
@@ -39,11 +45,13 @@ export async function runCommand(args: JsonRecord, surroundings: CallSurrounding
   const command = String(args.command);
   const [program, words] = onWindows ? [command, []] : ["sh", ["-c", WAITING, command]];
   const folder = fileAt(String(args.cwd ?? "."), cwd);
+  // Without a folder the system would say that there is no shell.
+  statSync(`${folder}${sep}.`);
   const pipe = await openOutputPipe();
   const child = spawn(program, words, {
     shell: onWindows,
     cwd: folder,
-    env: { ...publicEnvironment(), ...(asRecord(args.env) as NodeJS.ProcessEnv | null) },
+    env: { ...publicEnvironment(), ...NO_EDITOR, ...(asRecord(args.env) as NodeJS.ProcessEnv | null) },
     stdio: [onWindows ? "ignore" : "pipe", pipe?.end ?? "pipe", pipe?.end ?? "pipe"],
     // A separate process group, so that the command can be ended with everything that it has started.
     detached: !onWindows,

@@ -256,3 +256,19 @@ test.each([["echo a; echo b > /dev/stderr; echo c | tee /dev/stdout", /^a\nb\nc\
     expect(await workIn({}).said("bash", { command })).toMatch(said);
   },
 );
+
+test("a long folder comes in parts, like a long file", async () => {
+  const { said } = workIn(Object.fromEntries(Array.from({ length: 2100 }, (_, index) => [`a/${index}`, ""])));
+  expect(await said("read", { path: "a" })).toMatch(/\n\n\[100 more lines; go on with offset 2001\]$/);
+});
+
+test.each([
+  ["echo a; echo b > /dev/stderr; echo c | tee /dev/stdout", /^a\nb\nc\nc\n$/],
+  ["git init -q; git config core.editor 'sleep 60; :'; git commit --allow-empty", /GIT_EDITOR=true/],
+])("a command runs as in a terminal where nobody types: %s", async (command, said) => {
+  expect(await workIn({}).said("bash", { command })).toMatch(said);
+});
+
+test("a wrong folder for a command is told by its name", async () => {
+  await expect(workIn({}).said("bash", { command: "ls", cwd: "gone" })).rejects.toThrow(/ENOENT.*gone/);
+});

@@ -20,7 +20,8 @@ export function readFileText(args: JsonRecord, { cwd, images }: CallSurroundings
   const file = fileAt(String(args.path), cwd);
   if (statSync(file).isDirectory()) {
     const entries = readdirSync(file, { withFileTypes: true });
-    return textResult(entries.map((entry) => entry.name + (entry.isDirectory() ? "/" : "")).join("\n"));
+    const names = entries.map((entry) => entry.name + (entry.isDirectory() ? "/" : ""));
+    return textResult(passageOf(names.join("\n"), args).shown);
   }
   const bytes = readBytes(file);
   const mimeType = images ? sniffImageMime(bytes) : null;

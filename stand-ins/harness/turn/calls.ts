@@ -1,3 +1,4 @@
+import { homedir } from "node:os";
 import { isGitsOwn, pathInside } from "../../../src/host/files/path-containment.ts";
 import { aroundChange, editedTexts } from "../../../src/host/harness/history/tool-result.ts";
 import {
@@ -218,7 +219,7 @@ async function runNative(
     return failedResult(`There is no tool "${call.name}".`);
   // Corrected in a copy, since the server must get back the call as it was stored.
   const args = { ...call.arguments };
-  const fault = argumentFault(tool.parameters, args);
+  const fault = argumentFault(tool.parameters, args) ?? homeFault(args);
   if (fault) return failedResult(fault);
   const surroundings: CallSurroundings = {
     cwd: session.start.cwd,
@@ -231,6 +232,12 @@ async function runNative(
   };
   const result = await tool.run(args, surroundings);
   return result.content.length > 0 ? result : textResult("");
+}
+
+/** Only shells know "~". Here it would be the name of a folder in the project, which nobody should have to remove. */
+function homeFault({ path, cwd }: JsonRecord): string | undefined {
+  const isInHome = [path, cwd].some((given) => /^~(?:[\\/]|$)/.test(str(given)));
+  return isInHome ? `"~" only works in commands: write ${homedir()} instead.` : undefined;
 }
 
 async function askPerson(
