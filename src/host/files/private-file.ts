@@ -1,16 +1,6 @@
 import { randomUUID } from "node:crypto";
-import {
-  close,
-  closeSync,
-  fchmodSync,
-  fsync,
-  fsyncSync,
-  open,
-  openSync,
-  renameSync,
-  rmSync,
-  writeFileSync,
-} from "node:fs";
+import { closeSync, fchmodSync, fsyncSync, openSync, renameSync, rmSync, writeFileSync } from "node:fs";
+import { open } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 
 /**
@@ -79,13 +69,19 @@ export function flushFile(path: string, flags: "r" | "r+" = "r+"): void {
   const isBusy = flushing.has(path);
   flushing.set(path, isBusy);
   if (isBusy) return;
-  const done = () => {
+  void flushed(path, flags).then(() => {
     const isDue = flushing.get(path);
     flushing.delete(path);
     if (isDue) flushFile(path, flags);
-  };
-  open(path, flags, (error, descriptor) => {
-    if (error) done();
-    else fsync(descriptor, () => close(descriptor, done));
   });
+}
+
+/** Waits until a file's content is on the disk. */
+export async function flushed(path: string, flags: "r" | "r+" = "r+"): Promise<void> {
+  try {
+    const file = await open(path, flags);
+    await file.sync().finally(() => file.close());
+  } catch {
+    // The file is gone, or its drive can't flush it.
+  }
 }

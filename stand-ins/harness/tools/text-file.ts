@@ -2,6 +2,7 @@ import { isUtf8 } from "node:buffer";
 import { createHash } from "node:crypto";
 import {
   closeSync,
+  fsyncSync,
   ftruncateSync,
   openSync,
   readFileSync,
@@ -57,7 +58,7 @@ export function writeTextFile(file: string, text: string, before?: TextFile): st
   if (before) replaceBytes(file, bytes, before.bytes);
   else {
     try {
-      writeFileSync(file, bytes);
+      writeFileSync(file, bytes, { flush: true });
     } catch (error) {
       // The disk may be full and the file incomplete.
       rmSync(file, { force: true });
@@ -81,6 +82,8 @@ function replaceBytes(file: string, bytes: Buffer, before: Buffer): void {
   };
   try {
     write(bytes);
+    // A power failure could leave the beginning of the old content otherwise.
+    fsyncSync(descriptor);
   } catch (error) {
     write(before);
     throw error;

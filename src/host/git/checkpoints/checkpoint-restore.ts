@@ -7,6 +7,7 @@ import { log } from "../../diagnostics/log.ts";
 import { foldersAbove } from "../../files/folders-above.ts";
 import { isInsideProject } from "../../files/path-containment.ts";
 import { inTurns } from "../../waiting/in-turns.ts";
+import { flushed } from "../../files/private-file.ts";
 import { runGit } from "../command/run-git.ts";
 import { repositoryFolders } from "../repository.ts";
 import type { CapturedCheckpoint } from "./checkpoint-capture.ts";
@@ -274,6 +275,9 @@ export async function applyRestore(
       result?.ok === false && !result.timedOut && `${result.stderr}${result.spawnError}` === "";
     if (isKilled) result = await write();
     if (restored && result?.ok) {
+      // Their names could reach the disk before them, and a power failure would leave empty files.
+      const files = batch.map(restored.placeOf).filter((file) => entryAt(file)?.isFile());
+      await Promise.all(files.map((file) => flushed(file)));
       for (const path of batch) {
         await takeTurns();
         try {
