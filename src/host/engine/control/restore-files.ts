@@ -20,7 +20,7 @@ import { repositoryFolders } from "../../git/repository.ts";
 import { checkAccess } from "../memory/project-memory-guard.ts";
 import { harnessTurn, stretches, type TurnRecord, type TurnRecords } from "../records/turn-records.ts";
 import type { Engine } from "../state/engine.ts";
-import { realLocation, repositoryPath } from "../turn/whose-changes.ts";
+import { driveClock, realLocation, repositoryPath } from "../turn/whose-changes.ts";
 
 /** Tells which files would change if they were taken back to the start of the shown turn. */
 export async function planTurnRestore(
@@ -33,16 +33,16 @@ export async function planTurnRestore(
   return describe(engine, sessionId, found, await planOf(found));
 }
 
-async function planOf({ checkpoint, paths, present, all }: FoundCheckpoint): Promise<RestorePlan> {
+async function planOf({ checkpoint, paths, present, all, ahead }: FoundCheckpoint): Promise<RestorePlan> {
   const since = all[0]?.startedAt ?? 0;
-  const plan = await planRestore(checkpoint, [...paths.keys()], present, since, {
+  const plan = await planRestore(checkpoint, [...paths.keys()], present, since + ahead, {
     workAt: (time) =>
       all.flatMap(({ startedAt = 0, endCommit }, index) =>
-        startedAt <= time && time <= endOf(all, index)
+        startedAt <= time - ahead && time - ahead <= endOf(all, index)
           ? [endCommit ?? startAfter(all, index) ?? present?.tree ?? ""]
           : [],
       ),
-    lastBegun: (path) => paths.get(path) ?? 0,
+    lastBegun: (path) => (paths.get(path) ?? 0) + ahead,
   });
   return { ...plan, leftOut: [...plan.leftOut, ...changedOutside(checkpoint.repoRoot, paths.keys(), since)] };
 }
@@ -197,8 +197,10 @@ interface FoundCheckpoint {
   /** Every path that the turn or a later one changed, as `changedPaths` answers them. */
   paths: ReadonlyMap<string, number>;
   present: WorkingTree | null;
-  /** When the present files began to be stored. */
+  /** When the present files began to be stored, by the drive's clock. */
   lookedAt: number;
+  /** How far the drive's clock is ahead: the times of files are its own. */
+  ahead: number;
 }
 
 async function resolveCheckpoint(
@@ -225,11 +227,13 @@ async function resolveCheckpoint(
   const { root } = repository;
   if (!(await runGit(["cat-file", "-e", `${commit}^{commit}`], root)).ok) return "no-checkpoint";
 
-  const lookedAt = Date.now();
+  const began = Date.now();
+  // On a full disk, the clock can't be read.
+  const { ahead } = await driveClock(root).catch(() => ({ ahead: 0 }));
   const present = await presentTree(root);
   const done = await knownStretches(root, records.values());
   return {
-    ...{ records, all: done, present, lookedAt },
+    ...{ records, all: done, present, lookedAt: began + ahead, ahead },
     checkpoint: { commit, repoRoot: root, ...(leftOut && { leftOut: [...leftOut] }) },
     paths: await changedPaths(root, cwd, done, present),
   };

@@ -188,6 +188,20 @@ test("what the person saves after they were asked is not taken back", async () =
   expect(host.read("a.txt")).toBe("old\n");
 });
 
+test.each([-120_000, 120_000])("undo works on a drive whose clock differs by %i ms", async (difference) => {
+  const now = Date.now;
+  const clock = vi.spyOn(Date, "now").mockImplementation(() => now() - difference);
+  const agents = `const now = Date.now; Date.now = () => now() - ${difference}`;
+  vi.stubEnv("NODE_OPTIONS", `--import=data:text/javascript,${encodeURIComponent(agents)}`);
+  host.write("a.txt", "old\n");
+  const id = await runs("echo agent | tee a.txt > b.txt");
+  const preview = await host.agent.planTurnRestore(id, 0);
+  const result = await host.agent.restoreTurn(id, 0, preview.asOf);
+  clock.mockRestore();
+  expect([preview.changedSince, preview.leftOut]).toEqual([undefined, undefined]);
+  expect(result).toEqual({ restored: ["a.txt"], deleted: ["b.txt"], failed: [] });
+});
+
 test.skipIf(process.platform === "win32")("what is saved while an undo is at work stays", async () => {
   for (const name of ["written.txt", "renamed.txt", "other.txt", "gone.txt"]) host.write(name, "old\n");
   const id = await runs("for f in written renamed other new; do echo agent > $f.txt; done; rm gone.txt");

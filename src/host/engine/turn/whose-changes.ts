@@ -133,16 +133,19 @@ function changedAt(root: string, path: string, since: number): number | undefine
  * How far the drive's clock is ahead, and how much earlier than the moment of writing a file's time can be. Network
  * drives and folders shared by virtual machines have their own clock, and many drives only keep whole seconds.
  */
-async function driveClock(root: string): Promise<{ ahead: number; tick: number }> {
+export async function driveClock(root: string): Promise<{ ahead: number; tick: number }> {
   const { gitDir = root } = (await repositoryFolders(root)) ?? {};
   const probe = join(gitDir, `vorq-checkpoint-${randomUUID()}.index`);
   try {
+    const began = Date.now();
     await writeFile(probe, "", { flag: "wx" });
+    const ended = Date.now();
     const { mtimeMs } = await stat(probe);
-    const difference = mtimeMs - Date.now();
+    const isOther = mtimeMs < began - COARSE_MS || mtimeMs > ended + COARSE_MS;
+    // The difference is only known as exactly as writing is quick.
     return {
-      ahead: Math.abs(difference) > COARSE_MS ? difference : 0,
-      tick: mtimeMs % 1000 === 0 ? COARSE_MS : TICK_MS,
+      ahead: isOther ? mtimeMs - began : 0,
+      tick: isOther || mtimeMs % 1000 === 0 ? COARSE_MS : TICK_MS,
     };
   } finally {
     await rm(probe, { force: true });
