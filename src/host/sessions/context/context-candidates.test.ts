@@ -48,13 +48,14 @@ test("what can't be read here is not offered, and a session that isn't here is o
   for (const sessionId of ["child", "cloud", "bound"]) expect(offered({ sessionId })).toEqual([]);
 });
 
-test("the filter finds the given name, the folder and the id in any case", () => {
+test("the filter finds the given name, the folder and the id in any case, with and without accents", () => {
   addSession("abc", "shop", 2);
   addSession("xyz", "blog", 1);
   setSessionName("abc", "Ação de login");
   expect(readSessionContextCandidates({ query: " AÇÃO " })).toEqual([
     { id: "abc", title: "Ação de login", cwd: join(root, "shop"), updatedAt: 2 },
   ]);
+  expect(offered({ query: "acao" })).toEqual(["abc"]);
   expect(offered({ query: "task abc" })).toEqual([]);
   expect(offered({ query: "/BLOG" })).toEqual(["xyz"]);
   expect(offered({ query: "XYZ" })).toEqual(["xyz"]);

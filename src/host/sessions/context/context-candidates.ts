@@ -1,4 +1,5 @@
 import { isSessionReferenceId } from "../../../shared/sessions/session-references.ts";
+import { searchKey } from "../../../shared/text/search-key.ts";
 import { canonicalPath } from "../../files/path-containment.ts";
 import { readSessionNames } from "../kept/session-names.ts";
 import { hasNoMemory, type SessionRegistry } from "../registry-entry.ts";
@@ -53,13 +54,13 @@ function listSessionContextCandidates(
   const current = folder ? workspaceOf(folder) : undefined;
   if (scope === "workspace" && current === undefined) return [];
 
-  const wanted = query.trim().slice(0, MAX_QUERY).toLocaleLowerCase();
+  const wanted = searchKey(query.trim().slice(0, MAX_QUERY));
   const matching = [];
   for (const [id, entry] of entries) {
     if (id === sessionId || entry.subagent || entry.harness || !isSessionReferenceId(id)) continue;
     const candidate = { id, title: names.get(id) ?? entry.title, cwd: entry.cwd, updatedAt: entry.updatedAt };
     const text = `${candidate.title}\n${candidate.cwd}\n${id}`;
-    if (wanted && !text.toLocaleLowerCase().includes(wanted)) continue;
+    if (wanted && !searchKey(text).includes(wanted)) continue;
     const workspace = workspaceOf(entry.cwd);
     const isCurrent = workspace === current;
     if (isCurrent || scope === "host") matching.push({ candidate, entry, workspace, isCurrent });

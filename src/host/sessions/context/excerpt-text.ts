@@ -1,4 +1,5 @@
 import { cutText } from "../../../shared/text/cut-text.ts";
+import { searchKey } from "../../../shared/text/search-key.ts";
 
 const MAX_EXCERPT_CODE_UNITS = 8192;
 
@@ -19,10 +20,10 @@ export function cleanText(value: string): { text: string; truncated: boolean } {
 
 /** Answers a function that counts how many of the query's words are in a text. */
 export function relevanceTo(query: string): (text: string) => number {
-  const terms = [...new Set(query.toLowerCase().match(/[\p{L}\p{N}_]+/gu) ?? [])];
+  const terms = [...new Set(searchKey(query).match(/[\p{L}\p{N}_]+/gu) ?? [])];
   return (text) => {
-    const lower = text.toLowerCase();
-    return terms.filter((term) => lower.includes(term)).length;
+    const key = searchKey(text);
+    return terms.filter((term) => key.includes(term)).length;
   };
 }
 

@@ -1,5 +1,6 @@
 import { CLOUD_FOLDER, isElsewhere } from "../../../../shared/places/place.ts";
 import { agentMentionCandidates } from "../../../../shared/prompts/agent-mentions.ts";
+import { searchKey } from "../../../../shared/text/search-key.ts";
 import type { Host } from "../../../host/bridge.ts";
 import { shellCopy } from "../../../language.ts";
 import type { Session } from "../../../store/session/session.ts";
@@ -69,9 +70,9 @@ async function sessionSuggestions(host: Host, session: Session, query: string): 
 
 async function skillSuggestions(host: Host, folder: string, query: string): Promise<Suggestion[]> {
   const { skills } = await host.request("skills/list", { cwd: folder });
-  const wanted = query.toLowerCase();
+  const wanted = searchKey(query);
   const found = skills.filter(({ name, displayName }) =>
-    `${name} ${displayName}`.toLowerCase().includes(wanted),
+    searchKey(`${name} ${displayName}`).includes(wanted),
   );
   // If a plugin's skill also has a short name, only that is listed.
   const short = new Set(found.map(({ name, locationLabel }) => `${locationLabel} ${name}`));
@@ -81,8 +82,7 @@ async function skillSuggestions(host: Host, folder: string, query: string): Prom
         !short.has(`${locationLabel} ${name.replace(/^.*:/, "")}`) || !name.includes(":"),
     )
     .toSorted(
-      (a, b) =>
-        Number(b.name.toLowerCase().startsWith(wanted)) - Number(a.name.toLowerCase().startsWith(wanted)),
+      (a, b) => Number(searchKey(b.name).startsWith(wanted)) - Number(searchKey(a.name).startsWith(wanted)),
     )
     .slice(0, MOST)
     .map(({ id, name, description, locationLabel }) => {
