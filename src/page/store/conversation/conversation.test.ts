@@ -161,6 +161,28 @@ test("a request that cannot start goes back to the console with the reason", asy
   ]);
 });
 
+test("what was added to a new session's first request returns with it when that can't start", async () => {
+  for (const isReturned of [false, true]) {
+    const { sessions, conversation, layout } = openWorkbench({
+      "agent/start": async ({ draftId }, play) => {
+        await play.wait(5);
+        const request = { text: "Begin", turnIndex: 0 };
+        if (isReturned) play.push(agentEvent(draftId, { type: "request-returned", request }));
+        throw new Error("The host is away.");
+      },
+    });
+    const session = sessions.draft();
+    write(session, "Begin");
+    const sent = conversation.send(session);
+    write(session, "And this");
+    await conversation.send(session);
+    expect(session.followUps.value).toMatchObject([{ text: "And this" }]);
+    await sent;
+    expect([session.writing.value.text, session.followUps.value]).toEqual(["Begin\n\nAnd this", []]);
+    expect(layout.draftOf("").text).toBe("Begin\n\nAnd this");
+  }
+});
+
 test("a text for later goes out when the turn is done, and waits for the person when it was stopped", async () => {
   const { sessions, conversation, send, requests } = openWorkbench({
     "agent/start": { sessionId: "s1" },

@@ -4,13 +4,13 @@ import type { ParamsOf } from "../../../shared/protocol/requests.ts";
 import type { Host } from "../../host/bridge.ts";
 import { firstModel } from "../account/models.ts";
 import type { Settings } from "../account/settings.ts";
-import { giveBack, nextTurnIndex, type Session } from "../session/session.ts";
+import { nextTurnIndex, type Session } from "../session/session.ts";
 import type { Turn } from "../session/turn.ts";
 import { beginRun, showRequest } from "../session/turn-run.ts";
 import type { Sessions } from "../sessions/sessions.ts";
 import { promptOf } from "../writing/prompt.ts";
 import { requestOf } from "../writing/references.ts";
-import type { Writing, WrittenRequest } from "../writing/writing.ts";
+import { joinWritings, type Writing, type WrittenRequest } from "../writing/writing.ts";
 import type { Attempts } from "./attempt.ts";
 
 export interface StartOptions {
@@ -153,7 +153,10 @@ async function startAgent(
   if (!isNamed) sessions.name(session, sessionId);
 }
 
-/** Nothing has run: removes the turn and returns the text to the console, unless the host has done so. */
+/**
+ * Nothing has run: removes the turn and returns the text to the console, unless the host has done so. What was added to
+ * a new session's first request returns with it.
+ */
 function takeStartBack(sessions: Sessions, session: Session, turn: Turn, writing: Writing): void {
   batch(() => {
     const isShown = session.turns.peek().includes(turn);
@@ -161,6 +164,11 @@ function takeStartBack(sessions: Sessions, session: Session, turn: Turn, writing
     session.arrived = [];
     session.status.value = "idle";
     sessions.starting.value = sessions.starting.peek().filter((other) => other !== session);
-    if (isShown) giveBack(session, writing);
+    // Messages can only wait for a session that exists.
+    const added = session.id.peek() === null ? session.followUps.peek() : [];
+    session.followUps.value = session.followUps.peek().slice(added.length);
+    const written = session.writing.peek();
+    const returned = isShown ? [writing, ...added, written] : [written, ...added];
+    if (returned.length > 1) session.writing.value = joinWritings(returned);
   });
 }
