@@ -325,6 +325,27 @@ test("an edited request takes the place of the old one and of everything after i
   expect(sessions.byKey("s2")).toBe(session);
 });
 
+test("what is sent while an earlier request is being replaced follows the new one", async () => {
+  const { sessions, conversation, send, requests } = openWorkbench({
+    "agent/start": { sessionId: "s2" },
+    "agent/rewind": async (_, play) => {
+      await play.wait(5);
+      return { forked: true, sessionId: "s2" };
+    },
+    "sessions/timeline": { entries: [user(0, "Frst"), answer("What?")] },
+  });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  const edited = conversation.edit(session, 0, { text: "First", references: [], attachments: [] });
+  await conversation.sendText(session, "Second");
+  await edited;
+  expect([shown(session), session.followUps.value]).toMatchObject([[["First"]], [{ text: "Second" }]]);
+  await send("s2", ...done);
+  await vi.waitFor(() =>
+    expect(requests("agent/start")).toMatchObject([{ prompt: "First" }, { prompt: "Second" }]),
+  );
+});
+
 test("an edited request that would take new work of the person along waits for them", async () => {
   const changed = { available: true, restored: ["a"], deleted: [], changedSince: ["a"], asOf: "2" };
   const { sessions, conversation, requests } = openWorkbench({

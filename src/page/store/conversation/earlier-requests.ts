@@ -59,6 +59,10 @@ export function createEarlierRequests(
   };
   return {
     async edit(session, turnIndex, writing, files) {
+      if (session.isRewinding) {
+        giveBack(session, writing);
+        return undefined;
+      }
       let result: { changed?: TurnRestorePreview; problem?: string | null } = {};
       session.isRewinding = true;
       session.sent.value = writing;

@@ -26,6 +26,8 @@ export function createSending(options: SendingOptions): Sending {
 
   const send = async (session: Session, writing: Writing, startOptions: StartOptions = {}) => {
     if (!hasContent(writing)) return;
+    // It follows the request that replaces an earlier one. If that can't begin, the person decides.
+    if (session.isRewinding) return queue(session, writing);
     // The number of the next request is only known from the history, which a remote host may send late or never.
     if (session.id.peek() !== null && session.history.peek() !== "read") {
       queue(session, writing);
