@@ -183,6 +183,28 @@ test("what was added to a new session's first request returns with it when that 
   }
 });
 
+test("the text of a session that can't start joins the one that is written for the next", async () => {
+  const { sessions, conversation, layout, panes } = openWorkbench({
+    "agent/start": async (_, play) => {
+      await play.wait(5);
+      throw new Error("The host is away.");
+    },
+  });
+  const session = sessions.draft();
+  session.mode.value = "plan";
+  write(session, "Begin");
+  const sent = conversation.send(session);
+  write(session, "And this");
+  await conversation.send(session);
+  const next = sessions.draft();
+  write(next, "Something else");
+  await sent;
+  expect([sessions.draft(), panes.sessions.value]).toEqual([next, [next]]);
+  expect(next.writing.value.text).toBe("Begin\n\nAnd this\n\nSomething else");
+  expect(layout.draftOf("").text).toBe(next.writing.value.text);
+  expect([next.problem.value, next.mode.value]).toEqual(["The host is away.", "build"]);
+});
+
 test("a text for later goes out when the turn is done, and waits for the person when it was stopped", async () => {
   const { sessions, conversation, send, requests } = openWorkbench({
     "agent/start": { sessionId: "s1" },

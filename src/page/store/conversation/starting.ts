@@ -158,6 +158,7 @@ async function startAgent(
  * a new session's first request returns with it.
  */
 function takeStartBack(sessions: Sessions, session: Session, turn: Turn, writing: Writing): void {
+  if (session.id.peek() === null && sessions.joinNext(session)) return;
   batch(() => {
     const isShown = session.turns.peek().includes(turn);
     session.turns.value = session.turns.peek().filter((other) => other !== turn);

@@ -49,8 +49,25 @@ export function followIds(known: KnownSessions, listed: readonly SessionMeta[]):
 }
 
 /**
- * Returns the texts for a session that never began to the new session's console. Only needed after a reload: until
- * then the page that has sent the first request does so.
+ * There is only one new session to be prepared: if the person has gone on to the next one while this one was starting in
+ * vain, its texts join those of the next. False if they haven't.
+ */
+export function joinNext(known: KnownSessions, session: Session): boolean {
+  const { goneListeners, opened, starting } = known;
+  const isNext = (other: Session) => other.id.peek() === null && !starting.peek().includes(other);
+  const next = opened.all().find(isNext);
+  if (!next) return false;
+  opened.letGo(session);
+  returnUnbegun(known, session.draftId);
+  next.problem.value = session.problem.peek();
+  starting.value = starting.peek().filter((other) => other !== session);
+  for (const listener of goneListeners) listener(session);
+  return true;
+}
+
+/**
+ * Returns the texts for a session that never began to the new session's console. As long as the page that has sent the
+ * first request has the session open, it does so itself.
  */
 export function returnUnbegun({ layout, opened }: KnownSessions, draftId: string): void {
   if (!isUnbegun(draftId) || opened.byKey(draftId) || !layout.writtenFor().has(draftId)) return;

@@ -8,7 +8,7 @@ import { applyAgentEvent } from "../session/agent-events.ts";
 import { takeBack } from "../session/history.ts";
 import { newSession, type Session } from "../session/session.ts";
 import type { Activity } from "./activity.ts";
-import { nameSession, readMarks, returnUnbegun } from "./changed-ids.ts";
+import { joinNext, nameSession, readMarks, returnUnbegun } from "./changed-ids.ts";
 import { type KnownSessions, knowSessions } from "./known-sessions.ts";
 import { joinRun, readList, takeChangedList, watchOthers } from "./listing.ts";
 
@@ -31,6 +31,8 @@ export interface Sessions extends Pick<Activity, "now" | "activities"> {
   byKey(key: string): Session | undefined;
   /** Sets the session's id, at its start or after the person has gone back to an earlier request. */
   name(session: Session, sessionId: string): void;
+  /** Adds the texts of a session that could not start to the next new one; false if none has been begun. */
+  joinNext(session: Session): boolean;
   /** Called for each session that was deleted or belongs to a signed-out account. */
   onGone(listener: (session: Session) => void): void;
   /** Called for each session whose run has ended without an event, once the page shows how. */
@@ -70,6 +72,7 @@ export function createSessions(host: Host, layout: Layout, now: () => number = D
     metaOf: (session) => known.metaOf(session.id.value),
     byKey: opened.byKey,
     name: (session, sessionId) => nameSession(known, session, sessionId),
+    joinNext: (session) => joinNext(known, session),
     onGone: (listener) => void goneListeners.push(listener),
     onMissedEnd: (listener) => void known.missedEndListeners.push(listener),
     readHistory: readings.read,
