@@ -10,8 +10,13 @@ const PUBLISHED_TOKEN =
 // Also matches a run that only begins like a token and has no dot, so that the search does not start again at each of
 // its letters.
 const JSON_WEB_TOKEN = /\beyJ[\w-]*(?:\.[\w-]+\.[\w-]+\b)?/g;
+/** Also in a tool's arguments, where quotes have backslashes before them. */
 const SECRET_VALUE =
-  /(authorization|password|passwd|(?<=[_-])pass|secret|credential|cookie(?:header)?|(?:api|access|secret|private)[_-]?key(?:_base)?|token)(["']?\s*[:=]\s*)(?:"[^"\r\n]*"|'[^'\r\n]*'|[^\s,;&}]+)/gi;
+  /(authorization|password|passwd|(?<=[_-])pass|secret|credential|cookie(?:header)?|(?:api|access|secret|private)[_-]?key(?:_base)?|token)(\\*["']?\s*[:=]\s*)(?:\\*"[^"\r\n]*"|'[^'\r\n]*'|[^\s,;&}]+)/gi;
+/** A scheme and its value, wherever the header is named. */
+const AUTHORIZATION = /(\bauthorization\\*["']?\s*[:=]\s*\\*["']?)[\w-]{1,32}[ \t]+[^\s"'\\]+/gi;
+const SECRET_OPTION =
+  /(\s--?[\w-]*(?:password|passwd|secret|token|api-?key)[ \t]+\\*["']?)[^\s"'\\-][^\s"'\\]*/gi;
 /** The options with which curl takes a name and password. */
 const USER_OPTION = /(\s(?:-u|--user)[ =]?["']?[^\s:"']{1,128}:)[^\s"']+/g;
 const URL_USER = /(\b[a-z][a-z0-9+.-]{1,20}:\/\/)([^/@\s]+)@/gi;
@@ -23,7 +28,9 @@ const REDACTED = "[REDACTED]";
 export function redactExecutionTraceContent(text: string): string {
   const visible = redactPrivateKeys(text.replace(HEADER_LINE, `$1${REDACTED}`))
     .replace(HTTP_CREDENTIAL, REDACTED)
+    .replace(AUTHORIZATION, `$1${REDACTED}`)
     .replace(USER_OPTION, `$1${REDACTED}`)
+    .replace(SECRET_OPTION, `$1${REDACTED}`)
     .replace(PUBLISHED_TOKEN, "[REDACTED TOKEN]")
     .replace(JSON_WEB_TOKEN, (run) => (run.includes(".") ? "[REDACTED JWT]" : run));
   return redactSecretValues(visible).replace(URL_USER, (match, scheme: string, user: string) =>
