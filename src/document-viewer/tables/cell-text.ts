@@ -14,6 +14,7 @@ export function cellText(raw: string, type: string, format: string, { startsIn19
   if (type === "e") return raw;
   const pattern = format.replace(/"[^"]*"|\[[^\]]*\]|\\.|_./g, "");
   const value = Number(raw);
+  if (type !== "d" && /\[[hms]+\]/i.test(format)) return durationText(value, /s/i.test(pattern));
   if (type !== "d" && !/[ymdhs]/i.test(pattern)) return numberText(value, pattern, format, locale);
   const date =
     type === "d"
@@ -30,11 +31,27 @@ function numberText(value: number, pattern: string, format: string, locale: stri
   const text = value.toLocaleString(locale, {
     style: pattern.includes("%") ? "percent" : "decimal",
     useGrouping: shape.includes(","),
+    // Codes have as many digits as their format has zeros.
+    minimumIntegerDigits: Math.min(21, Math.max(1, positive.split(".", 1)[0]?.match(/0/g)?.length ?? 0)),
     minimumFractionDigits: fraction.replaceAll("#", "").length,
     maximumFractionDigits: fraction.length,
   });
-  const currency = /(R\$|[$€£¥])/.exec(format)?.[1];
+  const currency = currencyOf(format);
   return currency ? `${currency} ${text}` : text;
+}
+
+/** "R$" in '"R$" 0.00' and in "[$R$-416] 0.00"; "[$-416]" only names a language. */
+function currencyOf(format: string): string | undefined {
+  const [, named] = /\[\$([^\]-]+)/.exec(format) ?? [];
+  return named?.trim() ?? /R\$|[$€£¥]/.exec(format.replace(/\[[^\]]*\]/g, ""))?.[0];
+}
+
+/** Hours that go on counting after a day: "42:30". */
+function durationText(days: number, hasSeconds: boolean): string {
+  const seconds = Math.round((Math.abs(days) * DAY_MS) / 1000);
+  const parts = [Math.trunc(seconds / 60) % 60, ...(hasSeconds ? [seconds % 60] : [])];
+  const rest = parts.map((part) => `:${String(part).padStart(2, "0")}`).join("");
+  return `${days < 0 ? "-" : ""}${Math.trunc(seconds / 3600)}${rest}`;
 }
 
 function dateText(date: Date, pattern: string, locale: string): string {
@@ -42,6 +59,6 @@ function dateText(date: Date, pattern: string, locale: string): string {
   return date.toLocaleString(locale, {
     timeZone: "UTC",
     ...((!hasTime || /[yd]/i.test(pattern)) && { dateStyle: "short" }),
-    ...(hasTime && { timeStyle: "short" }),
+    ...(hasTime && { timeStyle: /s/i.test(pattern) ? "medium" : "short" }),
   });
 }
