@@ -17,6 +17,7 @@ import type { Desktop } from "../desktop.ts";
 import type { RemoteTerminals } from "../terminal/remote-terminal.ts";
 import { remoteClientEnvironment } from "./connection/client-process.ts";
 import { connectRemote } from "./connection/connect.ts";
+import { resolveTarget } from "./connection/remote-backend.ts";
 import { buildRemoteTerminalCommand } from "./connection/terminal-command.ts";
 import { RemoteRunner } from "./sessions/remote-runner.ts";
 import { listRemoteProvisionCandidates } from "./tools/provisioning.ts";
@@ -31,6 +32,7 @@ export function remote({ shell, tell }: Pick<Desktop, "shell" | "tell">) {
   };
   const workspaces = new RemoteWorkspaces({
     connect: (workspace, options) => connectRemote(workspace, { ...options, source }),
+    resolve: resolveTarget,
   });
   workspaces.subscribeStatus(() => tell({ kind: "remote-changed" }));
   const stopPower = shell.onPower((event) => {

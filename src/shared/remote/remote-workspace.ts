@@ -33,7 +33,7 @@ export function targetLabel(target: RemoteTarget): string {
     case "wsl":
       return `WSL · ${target.distribution}`;
     case "docker":
-      return `Docker · ${target.container.slice(0, 32)}`;
+      return `Docker · ${(target.name ?? target.container).slice(0, 32)}`;
   }
 }
 

@@ -6,7 +6,8 @@ import { boundedSessionId } from "../text/session-text.ts";
 export type RemoteTarget =
   | { kind: "ssh"; host: string; user?: string; identityFile?: string; port?: number }
   | { kind: "wsl"; distribution: string }
-  | { kind: "docker"; container: string; context?: string };
+  /** `name`: how the person calls the container, once it is known by its identity. */
+  | { kind: "docker"; container: string; context?: string; name?: string };
 
 /** The place of a remote session. */
 export interface RemoteSessionLink {
@@ -101,13 +102,14 @@ function parseSshTarget(record: JsonRecord): RemoteTarget {
 }
 
 function parseDockerTarget(record: JsonRecord): RemoteTarget {
-  const name = /^[A-Za-z0-9][A-Za-z0-9_.-]*$/;
   const container = boundedText(record.container, 256);
-  const context = optionalText(record.context, 256);
-  if (!container || !name.test(container) || context === null || (context && !name.test(context))) {
+  const [context, name] = [record.context, record.name].map((text) => optionalText(text, 256));
+  const isName = (text?: string | null) =>
+    text !== null && /^(?:[A-Za-z0-9][A-Za-z0-9_.-]*)?$/.test(text ?? "");
+  if (!container || ![container, context, name].every(isName)) {
     throw new Error("Invalid Docker container or context.");
   }
-  return { kind: "docker", container, ...(context === undefined ? {} : { context }) };
+  return { kind: "docker", container, ...(context && { context }), ...(name && { name }) };
 }
 
 /** A non-empty text without control characters, or null. */

@@ -50,7 +50,7 @@ export async function createRemoteBackend(wanted: unknown, signal?: AbortSignal)
   if (parsed.kind === "wsl" && process.platform !== "win32") {
     throw new Error("WSL attachment requires Windows");
   }
-  const target = parsed.kind === "docker" ? await resolveContainer(parsed, signal) : parsed;
+  const target = await resolveTarget(parsed, signal);
   const start = (argv: readonly string[]) => spawnCommand(buildRemoteCommand(target, argv));
   const exec = async (argv: readonly string[], options?: ExecOptions) => collectProcess(start(argv), options);
   return {
@@ -60,6 +60,10 @@ export async function createRemoteBackend(wanted: unknown, signal?: AbortSignal)
     detect: async (detecting) => readEnvironment(await exec(["sh", "-c", DETECTION], { signal: detecting })),
   };
 }
+
+/** What the target means at this moment: a container's name may have passed to another container. */
+export const resolveTarget = async (target: RemoteTarget, signal?: AbortSignal): Promise<RemoteTarget> =>
+  target.kind === "docker" ? resolveContainer(target, signal) : target;
 
 async function resolveContainer(named: DockerTarget, signal: AbortSignal | undefined): Promise<RemoteTarget> {
   const docker = (args: string[]) => collectProcess(spawnCommand({ command: "docker", args }), { signal });
@@ -79,7 +83,7 @@ async function resolveContainer(named: DockerTarget, signal: AbortSignal | undef
   const container = str(found?.Id);
   if (!/^[0-9a-f]{64}$/.test(container)) throw new Error("Docker returned an invalid container identity");
   if (asRecord(found?.State)?.Running !== true) throw new Error("The Docker container is not running");
-  return parseRemoteTarget({ ...target, container });
+  return parseRemoteTarget({ name: named.container, ...target, container });
 }
 
 export function readEnvironment(printed: string): RemoteEnvironment {

@@ -111,7 +111,7 @@ test("a container is known by its identity, whatever it is called later", async 
   try {
     docker(true);
     const backend = await createRemoteBackend({ kind: "docker", container: "web" });
-    expect(backend.target).toEqual({ kind: "docker", container: CONTAINER, context: "ci" });
+    expect(backend.target).toEqual({ kind: "docker", container: CONTAINER, context: "ci", name: "web" });
     expect(await backend.exec(["true"])).toBe(`--context ci exec -i ${CONTAINER} sh -c 'true'\n`);
     docker(false);
     await expect(createRemoteBackend({ kind: "docker", container: "web" })).rejects.toThrow("not running");

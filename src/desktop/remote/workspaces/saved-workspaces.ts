@@ -28,7 +28,10 @@ export interface SavedRemoteWorkspace {
 
 /** Equal for equal targets and folders. */
 export const attachmentKey = (target: RemoteTarget, root: string) =>
-  createHash("sha256").update(JSON.stringify({ target, root })).digest("hex").slice(0, 32);
+  createHash("sha256")
+    .update(JSON.stringify({ target: { ...target, name: undefined }, root }))
+    .digest("hex")
+    .slice(0, 32);
 
 /** The workspaces that can be used; unreadable ones stay in the file. */
 export function readSavedWorkspaces(file: string): SavedRemoteWorkspace[] {

@@ -30,9 +30,10 @@ afterEach(() => {
   setLanguage("pt-BR");
 });
 
-const open = () =>
+const open = (resolve?: (target: RemoteTarget) => Promise<RemoteTarget>) =>
   new RemoteWorkspaces({
     file,
+    ...(resolve && { resolve }),
     async connect(workspace, { signal, onProgress }) {
       onProgress("Checking…");
       await new Promise((done) => setTimeout(done, 1));
@@ -82,6 +83,20 @@ test("the same target and folder are one workspace, also for the next run and be
   expect(made.at(-1)?.workspace).toMatchObject({ serverId: "server-1", deployment: DEPLOYMENT });
   await later.forget(attached.id);
   expect((await attach(later)).id).not.toBe(attached.id);
+});
+
+test("a container that was made anew under the same name is another workspace", async () => {
+  let container = "a".repeat(64);
+  const named: RemoteTarget = { kind: "docker", container: "web" };
+  const workspaces = open(async () => ({ kind: "docker", container, name: "web" }));
+  const attachWeb = (requestId: string) => workspaces.attach({ requestId, target: named, root: "~/app" });
+  const first = await attachWeb("one");
+  expect((await attachWeb("two")).id).toBe(first.id);
+  container = "b".repeat(64);
+  const next = await attachWeb("three");
+  expect(next.id).not.toBe(first.id);
+  expect((await attachWeb("four")).id).toBe(next.id);
+  expect(open().list()).toHaveLength(2);
 });
 
 test("whoever asks meanwhile shares the attempt, and only who began it can end it", async () => {

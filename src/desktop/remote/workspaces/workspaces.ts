@@ -8,7 +8,12 @@ import {
   type RemoteWorkspace,
   targetLabel,
 } from "../../../shared/remote/remote-workspace.ts";
-import { parseRemoteRoot, parseRemoteTarget, remoteCwd } from "../../../shared/sessions/remote-target.ts";
+import {
+  parseRemoteRoot,
+  parseRemoteTarget,
+  type RemoteTarget,
+  remoteCwd,
+} from "../../../shared/sessions/remote-target.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { ConnectedWorkspace, RemoteConnection } from "../connection/connect.ts";
 import { isSessionOf } from "../sessions/session-ids.ts";
@@ -26,6 +31,8 @@ interface RemoteWorkspacesOptions {
     workspace: ConnectedWorkspace,
     options: { signal: AbortSignal; onProgress(text: string): void },
   ): Promise<RemoteConnection>;
+  /** What a target means at this moment. */
+  resolve?(target: RemoteTarget, signal: AbortSignal): Promise<RemoteTarget>;
   file?: string;
   reconnectDelays?: readonly number[];
   now?: () => number;
@@ -69,6 +76,7 @@ const SETTLED_AFTER_MS = 30_000;
 /** The remote folders of this desktop, and the one connection that each of them may have. */
 export class RemoteWorkspaces {
   readonly #connect: RemoteWorkspacesOptions["connect"];
+  readonly #resolve: NonNullable<RemoteWorkspacesOptions["resolve"]>;
   readonly #wantedFile: string | undefined;
   readonly #delays: readonly number[];
   readonly #now: () => number;
@@ -80,11 +88,13 @@ export class RemoteWorkspaces {
 
   constructor({
     connect,
+    resolve = async (target) => target,
     file,
     reconnectDelays = RECONNECT_DELAYS_MS,
     now = Date.now,
   }: RemoteWorkspacesOptions) {
     this.#connect = connect;
+    this.#resolve = resolve;
     this.#wantedFile = file;
     this.#delays = reconnectDelays;
     this.#now = now;
@@ -133,11 +143,14 @@ export class RemoteWorkspaces {
     if (requestId === "" || requestId.length > 256 || this.#attaching.has(requestId)) {
       throw new Error("Invalid or duplicate remote attachment request.");
     }
-    const { workspace } = this.#hold(target, root);
+    const wanted = { target: parseRemoteTarget(target), root: parseRemoteRoot(root) };
     const controller = new AbortController();
     const { signal } = controller;
     this.#attaching.set(requestId, controller);
     try {
+      // The connection fails for the same reason, and tells it.
+      const present = await this.#resolve(wanted.target, signal).catch(() => undefined);
+      const { workspace } = this.#hold(wanted, present);
       const connection = await this.connection(workspace.id, signal);
       if (provisioning) {
         const payload = await prepareRemoteTools(provisioning);
@@ -335,18 +348,19 @@ export class RemoteWorkspaces {
     held.retryTimer = undefined;
   }
 
-  /** The workspace of this target and folder, a new one if there is none. */
-  #hold(wantedTarget: unknown, wantedRoot: unknown): Held {
-    const [target, root] = [parseRemoteTarget(wantedTarget), parseRemoteRoot(wantedRoot)];
+  /** The workspace of this target and folder, a new one if there is none. `present`: what the target means now. */
+  #hold({ target, root }: Pick<RemoteWorkspace, "target" | "root">, present = target): Held {
     const key = attachmentKey(target, root);
     const all = [...this.#all().values()];
-    const isSame = ({ workspace }: Held) => attachmentKey(workspace.target, workspace.root) === key;
+    for (const held of all) if (held.keys.includes(key)) takeNameFromOther(held, key, present);
+    const presentKey = attachmentKey(present, root);
+    const isSame = ({ workspace }: Held) => attachmentKey(workspace.target, workspace.root) === presentKey;
     const known = all.find(({ keys }) => keys.includes(key)) ?? all.find(isSame);
     if (known) {
       if (!known.keys.includes(key)) known.keys.push(key);
       return known;
     }
-    const held = heldWorkspace({ id: randomUUID().replaceAll("-", ""), key, target, root });
+    const held = heldWorkspace({ id: randomUUID().replaceAll("-", ""), key, target: present, root });
     this.#all().set(held.workspace.id, held);
     this.#save();
     return held;
@@ -405,6 +419,16 @@ function heldWorkspace(saved: SavedRemoteWorkspace): Held {
     ...{ keys: [key], working: new Set(working), retries: 0, isDetached: false },
     ...(deployment && { deployment }),
   };
+}
+
+/** A container that was made anew has another identity, and its name no longer leads to the old one. */
+function takeNameFromOther(held: Held, key: string, present: RemoteTarget): void {
+  const { target, root, serverId } = held.workspace;
+  const isContainer = target.kind === "docker" && present.kind === "docker" && present.name !== undefined;
+  if (!isContainer || serverId === undefined || target.container === present.container) return;
+  const { name: _, ...nameless } = target;
+  held.workspace = { ...held.workspace, target: nameless, label: labelOf(nameless, root) };
+  held.keys = held.keys.filter((other) => other !== key);
 }
 
 const labelOf = (target: RemoteWorkspace["target"], root: string) => `${targetLabel(target)} · ${root}`;

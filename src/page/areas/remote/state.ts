@@ -78,7 +78,7 @@ export function draftOf({ target, root }: RemoteWorkspace): HostDraft {
         return { address, keyFile: identityFile ?? "" };
       }
       case "docker":
-        return { address: target.container, context: target.context ?? "" };
+        return { address: target.name ?? target.container, context: target.context ?? "" };
       case "wsl":
         return { address: target.distribution };
     }
