@@ -171,6 +171,22 @@ test("an agent gets a page of the person's only from their hands", async () => {
   expect(await act({ action: "list_tabs" })).toMatchObject({ session: { paused: false }, tabs: [] });
 });
 
+test("a page with unsaved text is closed only when the person gives that text up", async () => {
+  await ask("navigate", "https://form.example");
+  commit("https://form.example/");
+  const site = tabs[0]?.page;
+  const isKept = async () => {
+    site?.happen("kept", undefined);
+    throw new Error("ERR_ABORTED");
+  };
+  Object.assign(site ?? {}, { load: isKept });
+  await control({ command: "close_tab" });
+  expect(await state()).toMatchObject({ url: "https://form.example/", ready: true });
+  Object.assign(site ?? {}, { load: async () => {} });
+  await control({ command: "close_tab" });
+  expect(tabs).toHaveLength(0);
+});
+
 test("pages follow their session to its new id, and leave with it", async () => {
   await ask("navigate", "https://mine.example");
   await control({ command: "attach", sessionId: "one" });

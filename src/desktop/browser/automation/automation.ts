@@ -135,6 +135,7 @@ export class BrowserAutomation implements BrowserHost {
       case "close_tab": {
         if (!tab) throw new Error("Unknown browser tab.");
         if (tab.sessionId) this.takeControl(tab.sessionId);
+        if (!(await tab.navigation.leave())) break;
         this.#close(tab);
         const session = this.#sessions.get(tab.sessionId ?? "");
         // Without a page, the person would have nothing to give back to the agent.

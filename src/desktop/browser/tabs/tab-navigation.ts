@@ -2,7 +2,7 @@ import { isLoopbackHostname } from "../../../host/gateway/url-safety.ts";
 import { type BrowserState, EMPTY_BROWSER_STATE } from "../../../shared/browser/browser-state.ts";
 import { cutText } from "../../../shared/text/cut-text.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
-import type { TabView } from "../../../shell/contract.ts";
+import type { Remove, TabView } from "../../../shell/contract.ts";
 import { browserAddress, MAX_ADDRESS_LENGTH } from "../address.ts";
 import type { BrowserHistory } from "../history.ts";
 import { waitForLocalServer } from "../local-server.ts";
@@ -10,6 +10,8 @@ import { waitForLocalServer } from "../local-server.ts";
 /** Some pages write their state into the address many times a second. */
 const IN_PAGE_PAUSE_MS = 250;
 const MAX_TEXT = 512;
+/** The person is asked about unsaved text when another document is about to be fetched, and only then. */
+const ELSEWHERE = "https://closing.invalid/";
 
 interface NavigationOptions {
   history: Pick<BrowserHistory, "record" | "title">;
@@ -34,6 +36,8 @@ export class TabNavigation {
   #refusal: Partial<BrowserState> | null = null;
   /** Whether the tab contains a page, even while the state shows an address that was not loaded. */
   #hasPage = false;
+  /** The tab is about to close: what its page reports from now on changes nothing. */
+  #isLeaving = false;
   #visit: string | null = null;
   #lastInPage = 0;
   #inPage: { url: string; timer: NodeJS.Timeout } | undefined;
@@ -105,6 +109,28 @@ export class TabNavigation {
       loading: false,
       ...(url && { url, title: cutText(page.title, MAX_TEXT), ready: true, error: null }),
     });
+  }
+
+  /** Leaves the page, so that the tab can be closed. False when the person keeps the text written in it. */
+  async leave(): Promise<boolean> {
+    // The question is still open.
+    if (this.#isLeaving) return false;
+    if (!this.#hasPage) return true;
+    this.#isLeaving = true;
+    const { page } = this.#view;
+    let ends: Remove[] = [];
+    const isLeft = await new Promise<boolean>((settle) => {
+      const leave = () => settle(true);
+      ends = [
+        page.on("kept", () => settle(false)),
+        page.on("navigationStart", leave),
+        page.on("destroyed", leave),
+      ];
+      page.load(ELSEWHERE).then(leave, leave);
+    });
+    for (const end of ends) end();
+    this.#isLeaving = isLeft;
+    return isLeft;
   }
 
   dispose(): void {
@@ -245,6 +271,7 @@ export class TabNavigation {
   }
 
   #change(patch: Partial<BrowserState>): void {
+    if (this.#isLeaving) return;
     this.state = { ...this.state, ...this.#view.history, ...patch };
     this.state.canGoBack ||= this.#isBehind();
     this.#options.changed();
