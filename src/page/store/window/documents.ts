@@ -12,7 +12,8 @@ export function documentOpener(
 ): ((path: string) => void) | null {
   if (isElsewhere(session.folder.value)) return null;
   return (path) => {
-    session.document.value = path;
+    // Otherwise a file called "ata: maio.pdf" would be taken for a web address.
+    session.document.value = /^[a-z][\w+.-]+:/i.test(path) ? `./${path}` : path;
     layout.panel.value = "preview";
   };
 }
