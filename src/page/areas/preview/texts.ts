@@ -7,13 +7,13 @@ const reasons: Record<Refusal, () => string> = {
   "invalid-request": () => text("O caminho não é o de um documento.", "The path is not that of a document."),
   "invalid-format": () =>
     text(
-      "O conteúdo não corresponde à extensão. O arquivo pode estar incompleto ou ter outro formato.",
-      "The content doesn't match the file's extension. The file may be incomplete or in another format.",
+      "O conteúdo não corresponde à extensão. O arquivo pode estar incompleto, protegido por senha ou ter outro formato.",
+      "The content doesn't match the file's extension. The file may be incomplete, protected by a password or in another format.",
     ),
   "unsupported-format": () =>
     text(
-      "Ele contém macros, outros documentos ou imagens que a prévia não mostra. Abra-o no programa dele.",
-      "It contains macros, other documents or images that the preview doesn't show. Open it in its own program.",
+      "Ele tem um formato antigo, ou contém macros, outros documentos ou imagens que a prévia não mostra. Abra-o no programa dele.",
+      "It is in an old format, or contains macros, other documents or images that the preview doesn't show. Open it in its own program.",
     ),
   busy: () => text("Outros documentos estão sendo abertos.", "Other documents are being opened."),
   "unknown-session": () => text("A sessão não existe mais.", "The session no longer exists."),

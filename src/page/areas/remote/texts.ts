@@ -25,6 +25,30 @@ const ADVICE: readonly [string, () => string][] = [
       ),
   ],
   [
+    "No such container",
+    () =>
+      text(
+        "Não há um contêiner com este nome. Se ele foi recriado, conecte-se a ele de novo pelo nome.",
+        "There is no container of this name. If it was made anew, connect to it again by its name.",
+      ),
+  ],
+  [
+    "Docker daemon",
+    () =>
+      text(
+        "O Docker não está rodando neste computador. Inicie-o e tente novamente.",
+        "Docker isn't running on this computer. Start it and try again.",
+      ),
+  ],
+  [
+    "spawn docker ENOENT",
+    () =>
+      text(
+        "Falta o cliente do Docker neste computador. Instale-o e tente novamente.",
+        "This computer has no Docker client. Install it and try again.",
+      ),
+  ],
+  [
     "Choose an absolute remote folder",
     () =>
       text(
