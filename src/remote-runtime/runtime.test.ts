@@ -109,6 +109,22 @@ test("how a turn ended is known after a restart, and one that was cut off has no
   expect(await summary()).not.toHaveProperty("ended");
 });
 
+test("a folder takes requests also after years of them", async () => {
+  // Together they are as large as a state file may be.
+  const known = Array.from({ length: 8600 }, (_, index) => {
+    const turnId = `${index}${"x".repeat(200)}`;
+    return [turnId, { draftId: "d", turnId, sessionId: index === 0 ? "known" : "busy", accepted: true }];
+  });
+  mkdirSync(join(folder, "store"));
+  writeFileSync(join(folder, "store/remote-starts.json"), JSON.stringify(Object.fromEntries(known)));
+  registry = new Map([...registry, session("busy", root)]);
+  const runtime = open();
+  await start(runtime, "next", { sessionId: "busy" });
+  await expect(start(runtime, "next")).rejects.toThrow("already submitted");
+  const sessions = (await open().request("agent/sessions", {}, signal)) as RemoteSessionSummary[];
+  expect(sessions.map(({ accepted }) => accepted)).toEqual([true, undefined, true]);
+});
+
 test("a damaged history of starts stops the host before a turn could run twice", () => {
   mkdirSync(join(folder, "store"));
   writeFileSync(join(folder, "store/remote-starts.json"), "[]");

@@ -28,7 +28,7 @@ export class StartReceipts {
   readonly #receipts: Map<string, StartReceipt>;
   readonly #isKept: (sessionId: string) => boolean;
 
-  /** `isKept`: whether a session still exists. Receipts of these are never removed. */
+  /** `isKept`: whether a session still exists. */
   constructor(isKept: (sessionId: string) => boolean) {
     this.#isKept = isKept;
     const read = readJsonResult(this.#file);
@@ -65,10 +65,16 @@ export class StartReceipts {
     if (receipt) this.record({ ...receipt, ...outcome });
   }
 
+  /**
+   * Removes the oldest. A session's latest one stays as long as the session, since it tells how the session ended; if
+   * all of them stayed, the file would some day be too large to be written.
+   */
   #trim(): void {
-    for (const [turnId, { sessionId }] of this.#receipts) {
-      if (this.#receipts.size <= LEFT) return;
-      if (sessionId === undefined || !this.#isKept(sessionId)) this.#receipts.delete(turnId);
+    const all = [...this.#receipts.values()];
+    const latest = new Map(all.map(({ sessionId, turnId }) => [sessionId, turnId]));
+    for (const { sessionId, turnId } of all.slice(0, -LEFT)) {
+      const isNeeded = sessionId !== undefined && latest.get(sessionId) === turnId && this.#isKept(sessionId);
+      if (!isNeeded) this.#receipts.delete(turnId);
     }
   }
 }
