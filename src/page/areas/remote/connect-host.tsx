@@ -1,6 +1,6 @@
 import type { ComponentChildren } from "preact";
 import { useEffect, useRef, useState } from "preact/hooks";
-import type { RemoteWorkspace } from "../../../shared/remote/remote-workspace.ts";
+import { type RemoteWorkspace, targetLabel } from "../../../shared/remote/remote-workspace.ts";
 import type { RemoteTarget } from "../../../shared/sessions/remote-target.ts";
 import type { RemoteHosts } from "../../store/places/remote-hosts.ts";
 import { useWorkbench } from "../../store/workbench.ts";
@@ -193,7 +193,8 @@ function takeKeyboard(view: HTMLElement | null): void {
 
 const isConnected = ({ workspaces }: RemoteHosts, wanted: RemoteTarget) =>
   workspaces.value.some(
-    ({ status, target }) => status === "connected" && JSON.stringify(target) === JSON.stringify(wanted),
+    // A container is known by its identity by now, but still has its name.
+    ({ status, target }) => status === "connected" && targetLabel(target) === targetLabel(wanted),
   );
 
 /** The host reports its progress as a text; steps that it has not reported are still to come. */
