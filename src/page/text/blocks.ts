@@ -1,4 +1,5 @@
 import { Lexer, type Token, Tokenizer, type Tokens, type TokensList } from "marked";
+import { aboveFormula, displayedFormula, withFormulas, withoutFormulas } from "./formulas.ts";
 
 /** A text as Markdown blocks; unchanged blocks stay the same objects while the text grows. */
 export interface Reading {
@@ -102,8 +103,13 @@ const MOST_SIGNS = 1000;
 class HastyLexer extends Lexer {
   override inlineTokens(source: string, tokens: Token[] = []): Token[] {
     const isProse = source.length <= LONGEST_PARAGRAPH && (source.match(/[*_~]/g)?.length ?? 0) <= MOST_SIGNS;
-    if (isProse) return super.inlineTokens(source, tokens);
-    tokens.push(asItStands(source));
+    if (!isProse) {
+      tokens.push(asItStands(source));
+      return tokens;
+    }
+    const plain = withoutFormulas(source);
+    if (!plain) return super.inlineTokens(source, tokens);
+    tokens.push(...withFormulas(super.inlineTokens(plain.text), plain.formulas));
     return tokens;
   }
 }
@@ -113,6 +119,17 @@ const LONGEST_ITEM = 1000;
 const ITEM = /^[ \t]*(?:[*+-]|\d{1,9}[.)])(?:[ \t]|$)/;
 
 class HastyTokenizer extends Tokenizer {
+  override fences(source: string): Tokens.Code | undefined {
+    const formula = displayedFormula(source);
+    return formula === undefined
+      ? super.fences(source)
+      : { type: "code", raw: formula, text: formula.trim() };
+  }
+
+  override paragraph(source: string) {
+    return super.paragraph(aboveFormula(source));
+  }
+
   override list(source: string) {
     const end = tooLongItem(source);
     return end === 0 ? undefined : super.list(source.slice(0, end));

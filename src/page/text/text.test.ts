@@ -10,6 +10,7 @@ const AWKWARD = [
   "```ts\nconst a = 1;\n\n\nconst b = `x`;\n```\n\nafter\n\n> quote\nlazy\n\n| a | b |\n|---|---|\n| 1 | 2 |\n\ndone",
   "| a | b |\n|:--|---|\n| 1 | 2 |\n| 3 |\n| `5` | 6 |\n7\n| 8 | **9** |\n| 10 | 11 | 12 |\n\nend\n\n- a\n- b\n- c\n- d\n- e\n\n---\n\nend",
   "7) a\n8) b\n\n   c\n9) d\n1) e\n\n1) [ ] f\n1) [x] g\n1. h\n\n* a\n* b\n* c\n* d\n  * e\n* f\n* g\n\n* h\n***",
+  "Then:\n$$\na\n+ b\n- c\n= 1\n$$\nso **$a_1$ is**\n\n\\[ x^2\n+ y \\]\n\n$$\na\n\n+ b\n\n+ c\n\nend",
   "    code\n\n\n    more\n\ntext\n***\n* x\n\n\n* y\n\n<div>\n\nx\n\n</div>\n\n**half",
 ];
 
@@ -49,6 +50,25 @@ test.each([
   const begun = performance.now();
   expect(readBlocks(text).blocks.map(({ type }) => type)).toEqual(types);
   expect(performance.now() - begun).toBeLessThan(1000);
+});
+
+test("formulas stay as they were written", () => {
+  const spoken = (text: string) => {
+    const textOf = (token: Token): string =>
+      "tokens" in token && token.tokens ? token.tokens.map(textOf).join("") : (token as Tokens.Text).text;
+    return readBlocks(text).blocks.map((block) => `${block.type}: ${textOf(block)}`);
+  };
+  const cases = {
+    "So:\n$$\na \\\\\n+ b\n$$\nend": ["paragraph: So:", "code: $$\na \\\\\n+ b\n$$", "paragraph: end"],
+    "\\begin{align}\na &= b \\\\\n\\end{align}": ["code: \\begin{align}\na &= b \\\\\n\\end{align}"],
+    "\\[ \\int x\\,dx \\]": ["code: \\[ \\int x\\,dx \\]"],
+    "**where $\\hat{a}_i\\,b_i$** and \\(2*x^2*y\\)": [
+      "paragraph: where $\\hat{a}_i\\,b_i$ and \\(2*x^2*y\\)",
+    ],
+    "R$ 5 or *US$ 10*, \\[done\\] and `$a_b$`": ["paragraph: R$ 5 or US$ 10, [done] and $a_b$"],
+    "\\[x\\] a box": ["paragraph: [x] a box"],
+  };
+  for (const [text, shown] of Object.entries(cases)) expect(spoken(text)).toEqual(shown);
 });
 
 test("nothing in a command can hide what it does", () => {
