@@ -32,4 +32,6 @@ test("a message takes as many pictures as reach the model with it", async () => 
   expect([chat.images.value.length, chat.problem.value]).toEqual([2, null]);
   await attach(chat, [picture(1)]);
   expect([chat.images.value.length, chat.problem.value]).toEqual([2, expect.stringMatching(/^Juntas/)]);
+  await attach(chat, [new File(["# Notes"], "notes.md"), picture(0)]);
+  expect([chat.images.value.length, chat.problem.value]).toEqual([3, expect.stringMatching(/^Só imagens/)]);
 });

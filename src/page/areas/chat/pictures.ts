@@ -8,14 +8,17 @@ import { texts } from "./texts.ts";
 /** Adds pictures to the message being written, and shows which can't be added. */
 export async function attach(chat: Chat, files: readonly File[]): Promise<void> {
   chat.problem.value = null;
+  const read = await Promise.allSettled(files.map(readImage));
+  const images = read.flatMap((result) => (result.status === "fulfilled" ? result.value : []));
+  const refused = read.find((result) => result.status === "rejected");
   try {
-    const images = await Promise.all(files.map(readImage));
     const all = [...chat.images.peek(), ...images];
     const taken = all.slice(0, MAX_CHAT_IMAGES);
     // A question only reaches the model with pictures up to this size; the model would not know of the others.
     if (bytesOf(taken) > MAX_CHAT_IMAGE_BYTES) throw new Error(texts.tooLargeTogether());
     chat.images.value = taken;
     if (all.length > MAX_CHAT_IMAGES) chat.problem.value = texts.tooMany(MAX_CHAT_IMAGES);
+    else if (refused) throw refused.reason;
   } catch (error) {
     chat.problem.value = errorMessage(error);
   }
