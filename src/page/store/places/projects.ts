@@ -18,7 +18,7 @@ export interface Projects {
   read(): Promise<void>;
   /** Reads a folder's branch, and whether it contains changes. */
   look(folder: string): Promise<void>;
-  /** Sets the folder of a new session; "" for none. */
+  /** Sets the folder of a new session; "" for none. One that has begun meanwhile stays where it works. */
   choose(session: Session, folder: string): void;
   /** Opens the system's folder dialog; null when it was cancelled. */
   pick(): Promise<string | null>;
@@ -112,6 +112,7 @@ export function createProjects(host: Host): Projects {
       await lookWhereMoved();
     },
     choose(session, folder) {
+      if (session.turns.peek().length > 0) return;
       session.isPlaced = true;
       session.folder.value = folder;
     },
