@@ -23,7 +23,10 @@ export async function resumeSandboxSession(sessionId: string): Promise<void> {
   } catch (error) {
     if (!isNotFound(error)) throw error;
     // An older service wakes it with the grant of a connection.
-    await askAgent(sessionId, "/connection-grants", { method: "POST" });
+    await askAgent(sessionId, "/connection-grants", { method: "POST" }).catch((other) => {
+      // The first answer says why there is nothing to wake.
+      throw isNotFound(other) ? error : other;
+    });
   }
 }
 
