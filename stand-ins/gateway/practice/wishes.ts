@@ -165,7 +165,7 @@ const PATTERNS: [RegExp, Reader][] = [
 ];
 
 const VERBS =
-  "explique|descreva|resuma|mostre|explain|describe|summarize|show|agende|desenhe|schedule|draw|visite|clique|preencha|olhe|visit|click|fill|look|peca|corrija|retome|review|fix|resume|demonstre|planeje|pergunte|troque|substitua|crie|rode|execute|procure|leia|abra|liste|plan|ask|replace|change|create|run|search|read|open|list";
+  "explique|descreva|resuma|mostre|explain|describe|summarize|show|agende|desenhe|schedule|draw|visite|clique|preencha|olhe|visit|click|fill|look|peca|corrija|retome|review|fix|resume|demonstre|planeje|pergunte|troque|substitua|crie|rode|execute|procure|leia|abra|liste|plan|ask|replace|change|create|run|search|read|open|list|use a ferramenta|use the tool";
 /** Separates two requests: "…, then run", "… e rode". */
 const JOINT = new RegExp(
   `(?:\\n+|[.;,]\\s+|\\s+(?=(?:and|then|e|depois)\\s))(?:(?:and|then|e|depois|por fim|finally),?\\s+)*(?=(?:${VERBS})\\b)`,
