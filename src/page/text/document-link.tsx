@@ -1,4 +1,4 @@
-import { createContext } from "preact";
+import { type ComponentChildren, createContext } from "preact";
 import { useContext } from "preact/hooks";
 import { canPreviewDocumentPath } from "../../shared/documents/documents.ts";
 
@@ -6,12 +6,19 @@ import { canPreviewDocumentPath } from "../../shared/documents/documents.ts";
 export const DocumentOpener = createContext<((path: string) => void) | null>(null);
 
 /** Inline code. The name of a document becomes a link that opens it. */
-export function CodeSpan({ code }: { code: string }) {
+export const CodeSpan = ({ code }: { code: string }) => (
+  <DocumentLink path={code}>
+    <code>{code}</code>
+  </DocumentLink>
+);
+
+/** Opens a document; for another path, or where nothing can open it, the content stays as it is. */
+export function DocumentLink({ path, children }: { path: string; children: ComponentChildren }) {
   const open = useContext(DocumentOpener);
-  if (!open || !canPreviewDocumentPath(code)) return <code>{code}</code>;
+  if (!open || !canPreviewDocumentPath(path)) return children;
   return (
-    <button type="button" class="document-link" data-inner tabIndex={-1} onClick={() => open(code)}>
-      <code>{code}</code>
+    <button type="button" class="document-link" data-inner tabIndex={-1} onClick={() => open(path)}>
+      {children}
     </button>
   );
 }

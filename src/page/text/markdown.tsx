@@ -8,7 +8,7 @@ import { InnerButton } from "../ui/inner-button.tsx";
 import { NOTHING_READ, type Reading, readBlocks, readOn } from "./blocks.ts";
 import { CodeLine, useCodeLines } from "./code.tsx";
 import type { Run } from "./code-lines.ts";
-import { CodeSpan } from "./document-link.tsx";
+import { CodeSpan, DocumentLink } from "./document-link.tsx";
 
 interface MarkdownProps {
   text: string;
@@ -244,14 +244,29 @@ function drawSpan(token: Token): ComponentChildren {
   }
 }
 
-/** Only addresses that the window can open become links. */
+/** Only addresses and documents that the window can open become links. */
 function Link({ address, children }: { address: string; children: ComponentChildren }) {
-  if (!/^https?:\/\//i.test(address)) return <span title={address}>{children}</span>;
+  if (!/^https?:\/\//i.test(address)) {
+    return (
+      <DocumentLink path={pathIn(address)}>
+        <span title={address}>{children}</span>
+      </DocumentLink>
+    );
+  }
   return (
     <a href={address} target="_blank" rel="noreferrer" title={address} data-inner tabIndex={-1}>
       {children}
     </a>
   );
+}
+
+/** A link writes spaces and accents of a path as "%20" and "%C3%A1". */
+function pathIn(address: string): string {
+  try {
+    return decodeURIComponent(address);
+  } catch {
+    return address;
+  }
 }
 
 function CodeBlock({ code, language }: { code: string; language: string }) {
