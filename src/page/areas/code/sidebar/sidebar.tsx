@@ -4,6 +4,7 @@ import type { SessionMeta } from "../../../../shared/protocol/agent-events.ts";
 import type { MenuBarRow } from "../../../../shared/protocol/shell-protocol.ts";
 import { activityCopy, shellCopy } from "../../../language.ts";
 import { SidebarTop } from "../../../pieces/sidebar-top.tsx";
+import { SignInButton } from "../../../pieces/sign-in-button.tsx";
 import { requestName } from "../../../store/conversation/attachments.ts";
 import type { Session } from "../../../store/session/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
@@ -32,7 +33,7 @@ interface Doing {
 }
 
 export function CodeSidebar() {
-  const { carryOut, go, sessions } = useWorkbench();
+  const { carryOut, go, sessions, settings } = useWorkbench();
   const place = go.place.value;
   const isNew =
     place.tab === "agent" && place.session.id.value === null && place.session.turns.value.length === 0;
@@ -47,7 +48,10 @@ export function CodeSidebar() {
       <div class="list" ref={list}>
         <AllSessions />
         {sessions.withheld.value > 0 ? (
-          <p class="hint">{texts.withheld(sessions.withheld.value)}</p>
+          <div class="hint">
+            <p>{texts.withheld(sessions.withheld.value)}</p>
+            {!settings.current.value.hasSession && <SignInButton isQuiet />}
+          </div>
         ) : (
           sessions.isKnown.value &&
           sessions.list.value.length + sessions.starting.value.length === 0 && (
