@@ -166,6 +166,12 @@ export class AgentActivityCenter {
         }
         return;
       }
+      case "subagent-run":
+        // One that the person calls works without the agent, whose steps would tell of it.
+        if (this.#board.get(id)?.label === ActivityCopy.activityStarting) {
+          this.#setLabel(id, ActivityCopy.activityDelegating, describeTool("subagent_run", {}).icon);
+        }
+        return;
       case "question-asked":
         this.#askQuestion(event.request);
         return;
