@@ -7,7 +7,7 @@ import type { Session } from "../session/session.ts";
 /** Reads conversations, and notes which have continued without this page. */
 export interface Readings {
   read(session: Session): Promise<void>;
-  /** Reads a session that is opened, if that was postponed. */
+  /** Reads a session that is opened, if that was postponed or has failed. */
   readIfOutdated(session: Session): void;
   /** Pushes for the session may have been missed: read it when it is opened again. */
   putOff(session: Session): void;
@@ -37,7 +37,7 @@ export function createReadings(
   return {
     read,
     readIfOutdated(session) {
-      if (outdated.delete(session)) void read(session);
+      if (outdated.delete(session) || session.history.peek() === "unavailable") void read(session);
     },
     putOff: (session) => void outdated.add(session),
     follow: (session) => void followed.add(session),
