@@ -61,7 +61,14 @@ export function readBase64(file: Blob): Promise<string> {
     reader.onload = () => resolve(String(reader.result).replace(/^[^,]*,/, ""));
     // A folder looks like a file until it is read.
     reader.onerror = () =>
-      reject(new Error(text("Não foi possível ler o arquivo.", "The file could not be read.")));
+      reject(
+        new Error(
+          text(
+            "Não foi possível ler. Pastas não podem ser anexadas.",
+            "It could not be read. Folders can't be attached.",
+          ),
+        ),
+      );
     reader.readAsDataURL(file);
   });
 }
