@@ -50,6 +50,7 @@ test("the workbench's chords are its own inside a page, all other keys the page'
     belongs("F6", { shiftKey }),
     belongs("k", { ctrlKey }),
     belongs("K", { metaKey }),
+    belongs("л", { ctrlKey, code: "KeyK" }),
     belongs("Dead", { ctrlKey, code: "Backquote" }),
     belongs("W", { ctrlKey, shiftKey }),
     belongs("}", { ctrlKey, shiftKey, code: "BracketRight" }),

@@ -9,6 +9,8 @@ export function belongsToWorkbench(press: KeyPress): boolean {
   if (press.composing || press.altKey) return false;
   if (key === "F6") return !ctrlKey && !metaKey;
   if (ctrlKey === metaKey) return !ctrlKey && !shiftKey && key.toLowerCase() === "escape";
-  if (shiftKey) return /^[w[\]{}]$/i.test(key) || /^Bracket(Left|Right)$/.test(code);
-  return /^[kn.`123]$/i.test(key) || code === "Backquote";
+  // A key that types no Latin letter, as on a Greek keyboard, counts by its place.
+  const name = /^[^!-~]$/.test(key) ? code.replace(/^(Key|Digit)/, "") : key;
+  if (shiftKey) return /^[w[\]{}]$/i.test(name) || /^Bracket(Left|Right)$/.test(code);
+  return /^[kn.`123]$/i.test(name) || code === "Backquote";
 }

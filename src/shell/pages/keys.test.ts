@@ -1,5 +1,5 @@
-import { expect, it } from "vitest";
-import { matchesKeys, shownKeys } from "./keys.ts";
+import { expect, it, vi } from "vitest";
+import { guardKeys, matchesKeys, shownKeys } from "./keys.ts";
 
 const press = (key: string, modifiers: string, code = "") => ({
   key,
@@ -34,4 +34,24 @@ it.each([
 it("writes combinations as the system does", () => {
   expect(shownKeys("CmdOrCtrl+Shift+K", false)).toBe("Ctrl+Shift+K");
   expect(shownKeys("CmdOrCtrl+Shift+K", true)).toBe("⌘⇧K");
+});
+
+it.each([
+  ["c", "KeyC", false],
+  ["r", "KeyR", true],
+  // The same keys of a Russian and of a Greek keyboard.
+  ["с", "KeyC", false],
+  ["ψ", "KeyC", false],
+  ["к", "KeyR", true],
+])("Ctrl+%s on %s is kept from the page's browser: %s", (key, code, isKept) => {
+  let look = (_: object): void => undefined;
+  vi.stubGlobal("window", { addEventListener: (_: string, listener: typeof look) => (look = listener) });
+  try {
+    guardKeys("toHost", true);
+    const preventDefault = vi.fn();
+    look({ ...press(key, "c", code), isTrusted: true, getModifierState: () => false, preventDefault });
+    expect(preventDefault).toHaveBeenCalledTimes(isKept ? 1 : 0);
+  } finally {
+    vi.unstubAllGlobals();
+  }
 });

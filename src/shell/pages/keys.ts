@@ -23,7 +23,9 @@ export function guardKeys(reporter: string, topReports: boolean): void {
       const asksForMenu = event.key === "F10" && event.shiftKey;
       const functionKey = /^F\d+$/.test(event.key) && !event.altKey && !asksForMenu;
       if (!modified && !functionKey) return;
-      if (modified && (event.shiftKey ? editingWithShift : editing).test(event.key)) return;
+      // A key that types no Latin letter, as on a Greek keyboard, edits by its place.
+      const name = /^[^!-~]$/.test(event.key) ? event.code.replace(/^Key/, "") : event.key;
+      if (modified && (event.shiftKey ? editingWithShift : editing).test(name)) return;
       event.preventDefault();
       if (!topReports && window === window.top) return;
       // Presses by an agent must only affect the page, not the application: see `timeAhead`.
