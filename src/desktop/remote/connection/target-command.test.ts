@@ -23,9 +23,8 @@ test("a command reaches the host as it is written", () => {
   const { command, args } = buildRemoteCommand(target, ["echo", "it's"]);
   expect([command, args[0]]).toEqual(["ssh", "-T"]);
   expect(args).toContain("StrictHostKeyChecking=yes");
-  expect(args.slice(31)).toEqual([
+  expect(args.slice(31, -1)).toEqual([
     ...["-p", "2222", "-l", "dev", "-i", `${homedir()}/keys/id`, "--", "build-box"],
-    "'echo' 'it'\\''s'",
   ]);
   expect(buildRemoteCommand({ kind: "docker", container: "web", context: "ci" }, ["true"]).args).toEqual([
     "--context",
@@ -42,11 +41,12 @@ test("a command reaches the host as it is written", () => {
   );
 });
 
-test("a script of several lines reaches shells that take none inside quotes", () => {
+test("a script arrives whole, whatever the login shell makes of quotes, backslashes and line feeds", () => {
   const script = `printf '%s\\n' "it's" '\\' '!'\necho "$1"`;
   const { args } = buildRemoteCommand({ kind: "ssh", host: "estufa" }, ["sh", "-c", script, "sh", "é"]);
   const line = args.at(-1) ?? "";
-  expect(line).not.toMatch(/[\n!]/);
+  // Not only C shells, but nushell, xonsh and elvish read these signs in their own ways.
+  expect(line).toMatch(/^exec sh -c '[^'\\\n!]+' '[^'\\\n!]+'$/);
   expect(spawnSync("sh", ["-c", line], { encoding: "utf8" }).stdout).toBe("it's\n\\\n!\né\n");
 });
 
@@ -86,7 +86,7 @@ test("a terminal opens in its folder, and only where the host is still the same"
   const guard = { node: "/n", identityFile: "/s/server.json", serverId: "id" };
   const ssh = buildRemoteTerminalCommand({ kind: "ssh", host: "estufa" }, "/srv/dados", undefined, guard);
   expect(ssh.args[0]).toBe("-tt");
-  expect(ssh.args.at(-1)).toMatch(/\/s\/server.json\S+ \S+id\S+ \S+\/srv\/dados\W+$/);
+  expect(ssh.args.at(-1)).toMatch(/\/s\/server.json\S+ \S+id\S+ \S+\/srv\/dados\S+$/);
   const token = "b".repeat(64);
   const docker = buildRemoteTerminalCommand({ kind: "docker", container: CONTAINER }, "/app", token);
   expect(docker.args.slice(0, 7)).toEqual([

@@ -47,13 +47,15 @@ export function buildRemoteCommand(wanted: RemoteTarget, argv: readonly string[]
 }
 
 /**
- * The person's own shell reads the command first, and C shells take no line feed inside quotes. So `sh` gets a script of
- * several lines in one, and writes them out again.
+ * The person's own shell reads the command first, and shells differ in what quotes, backslashes, "!" and line feeds mean
+ * inside quotes. So `sh` gets the script without these signs, as "?" and their octal numbers, and writes them out again.
+ * `tr` makes a backslash of each "?": it stands third in both of its ranges.
  */
 function forLoginShell(script: string): string {
-  if (!script.includes("\n")) return script;
-  const octal = (character: string) => `\\0${character.charCodeAt(0).toString(8).padStart(3, "0")}`;
-  return `exec sh -c 'eval "exec $(printf %b "$0")"' ${quotePosix(script.replace(/[\\\n!]/g, octal))}`;
+  const octal = (sign: string) =>
+    [...Buffer.from(sign)].map((byte) => `?0${byte.toString(8).padStart(3, "0")}`).join("");
+  const coded = script.replace(/[^\w ./:,-]/gu, octal);
+  return `exec sh -c 'eval "exec $(printf %b "$(printf %s "$0" | LC_ALL=C tr "=-@" "Z-]")")"' '${coded}'`;
 }
 
 /** As one word of a shell's command line, whatever it holds. */
