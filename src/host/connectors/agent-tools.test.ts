@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
+import { text } from "node:stream/consumers";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { placeTaskProgram } from "../../../stand-ins/connectors/task-program.ts";
@@ -204,6 +205,28 @@ test("a program that still installs itself can tidy up when nobody waits for it 
   impatience.abort();
   expect(await asked).toMatchObject({ ok: false, error: "Probe cancelled." });
   await isTidied();
+});
+
+test("a call fails at once when the server ends its answer without a result", async () => {
+  const answers: Record<string, object> = {
+    initialize: { protocolVersion: "2025-03-26" },
+    "tools/list": { tools: [{ name: "restart", inputSchema: {} }] },
+  };
+  const server = createServer(async (request, response) => {
+    const { id, method } = JSON.parse(await text(request));
+    const answer = answers[method] && { jsonrpc: "2.0", id, result: answers[method] };
+    response.setHeader("content-type", "text/event-stream");
+    response.end(answer ? `data: ${JSON.stringify(answer)}\n\n` : ": bye\n\n");
+  });
+  await new Promise<void>((listening) => server.listen(0, "127.0.0.1", listening));
+  try {
+    const { port } = server.address() as AddressInfo;
+    await host.save({ name: "pm", transport: "http", url: `http://127.0.0.1:${port}/` });
+    const tools = await child();
+    await expect(tools.execute("mcp__pm_restart", {}, live())).rejects.toThrow("ended its answer");
+  } finally {
+    server.close();
+  }
 });
 
 test("a program that logs without end loses its connection, and holds nobody up", async () => {

@@ -58,6 +58,7 @@ export async function networkTransport(
         channel.receive(message);
       }
     });
+    channel.answered(frame);
   };
   const channel = new RpcChannel(post, timeout, stringIds);
   closing.signal.addEventListener("abort", () => channel.fail(closing.signal.reason), { once: true });

@@ -65,6 +65,12 @@ export class RpcChannel {
     else pending.resolve(message.result);
   }
 
+  /** No more messages will come in answer to this one: its request fails, if it still waits. */
+  answered({ id, method }: JsonRecord): void {
+    if (method === undefined || (typeof id !== "string" && typeof id !== "number")) return;
+    this.#take(id)?.reject(new Error("MCP server ended its answer too early"));
+  }
+
   /** Ends the connection: all waiting requests fail, with the first reason. */
   fail(error: unknown): void {
     this.#failure ??= error instanceof Error ? error : new Error(errorMessage(error));
