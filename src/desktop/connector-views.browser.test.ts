@@ -64,3 +64,26 @@ test("a view that takes the keyboard by itself gets nothing", async () => {
   // A click in the view had let it take the keyboard back.
   await page.getByText("Esta interface foi fechada porque tomava o teclado").waitFor();
 });
+
+test("a view opens the system's file dialog only while the person is in it", async () => {
+  const { page } = workbench;
+  // Without a display the dialog is cancelled as soon as it opens.
+  view.script = `
+    const say = (text) => document.body.append(text);
+    const input = Object.assign(document.createElement("input"), { type: "file", oncancel: () => say(" opened") });
+    onclick = () => setTimeout(() => { say(" asks"); input.click(); }, 1500);`;
+  await workbench.begin("use a ferramenta tarefas_tasks_board");
+  await (await workbench.card(/tarefas/i)).getByRole("button", { name: "Permitir uma vez" }).click();
+  const place = page.locator("iframe[title^='Interface']");
+  await place.waitFor();
+  const find = () => page.frames().find((one) => one.url().endsWith("/view"));
+  await vi.waitUntil(find, 10_000);
+  await page.waitForTimeout(500);
+  await place.click();
+  await page.waitForTimeout(300);
+  await page.getByRole("textbox", { name: "Mensagem" }).click();
+  await page.waitForTimeout(2500);
+  await place.click();
+  await page.waitForTimeout(2500);
+  expect(await find()?.evaluate("document.body.textContent")).toMatch(/ asks asks opened$/);
+});

@@ -537,6 +537,32 @@ describe.skipIf(!browser)("the shell over a browser", () => {
       await drive();
     });
 
+    it("open the system's file dialog only while the person is in them", async () => {
+      await tab.page.load(`${origin}/one`);
+      await letGo();
+      // Uses the page's own session, so that the click doesn't count as the agent's.
+      const session = (tab.page as ShellPage).view?.session;
+      // Without a display the dialog is cancelled as soon as it opens.
+      const expression = `new Promise((told) => {
+        const input = Object.assign(document.createElement("input"), { type: "file", oncancel: () => told("opened") });
+        input.click();
+        setTimeout(told, 500, "nothing");
+      })`;
+      const choose = async () => {
+        const options = { expression, userGesture: true, awaitPromise: true };
+        return (await session?.send("Runtime.evaluate", options))?.result.value;
+      };
+      window.page.focus();
+      await soon(() => expect([window.page.focused, tab.page.focused]).toEqual([true, false]));
+      expect(await choose()).toBe("nothing");
+      tab.page.focus();
+      await soon(() => expect(tab.page.focused).toBe(true));
+      expect(await choose()).toBe("opened");
+      window.page.focus();
+      await soon(() => expect(window.page.focused).toBe(true));
+      await drive();
+    });
+
     it("tell a title that never rests some times a second, and where it ends", async () => {
       await tab.page.load(`${origin}/one`);
       const told: string[] = [];

@@ -3,6 +3,7 @@ import type { Session } from "../engine/connection.ts";
 import type { Frame } from "../frame/frame.ts";
 import type { ViewPlace } from "../frame/frame-page.ts";
 import { addScript, WORLD } from "../pages/channels.ts";
+import { guardFileDialog } from "../pages/file-dialogs.ts";
 import { withholdKeys } from "../pages/keys.ts";
 import type { Credentials } from "../pages/navigation-guard.ts";
 import type { PageQuestion } from "../pages/navigation-report.ts";
@@ -115,7 +116,10 @@ export class Tab implements TabView {
         },
       },
       beforeTelling: (url, isLatest) => this.#readHistory(url, isLatest),
-      prepareFrame: (session) => this.#addRule(session),
+      prepareFrame: (session) => {
+        this.#addRule(session);
+        guardFileDialog(session, () => this.page.focused);
+      },
     });
     this.page.on("committed", ({ mainFrame, sameDocument }) => {
       if (mainFrame && !sameDocument) this.#isLed = false;

@@ -15,6 +15,7 @@ import { type Frame, NO_TABS } from "../frame/frame.ts";
 import type { Question } from "../frame/overlays.ts";
 import { Listeners } from "../listeners.ts";
 import type { ChannelTable } from "../pages/channels.ts";
+import { guardFileDialog } from "../pages/file-dialogs.ts";
 import type { PageQuestion } from "../pages/navigation-report.ts";
 import { ShellPage } from "../pages/shell-page.ts";
 import { Tab } from "../tabs/tab.ts";
@@ -83,6 +84,8 @@ export class Window implements ShellWindow {
       bridge: { channels: host.channels, script: options.bridge },
       onFocus: () => this.#settleFocus(),
       onKey: host.onKey,
+      // The page itself comes first, before it has its view.
+      prepareFrame: (session) => this.page.view && guardFileDialog(session),
     });
     if (options.visible !== false) this.show();
   }
