@@ -563,6 +563,17 @@ describe.skipIf(!browser)("the shell over a browser", () => {
       await drive();
     });
 
+    it("can't end the browser by asking for an identity document", async () => {
+      await tab.page.load(`${origin}/one`);
+      const asked = { protocol: "openid4vp-v1-unsigned", data: { response_type: "vp_token", nonce: "1" } };
+      const expression = `navigator.credentials.get({ digital: { requests: [${JSON.stringify(asked)}] } }).catch(String)`;
+      const session = tab.debugger();
+      await session.attach();
+      await session.send("Runtime.evaluate", { expression, userGesture: true, awaitPromise: true });
+      session.detach();
+      await tab.page.load(`${origin}/two`);
+    });
+
     it("tell a title that never rests some times a second, and where it ends", async () => {
       await tab.page.load(`${origin}/one`);
       const told: string[] = [];

@@ -191,6 +191,16 @@ async function launchPlain(browser: Session, url: string, options: EngineOptions
   spawn(options.program, words, { env: surroundings(options), stdio: "ignore" }).on("error", () => {});
 }
 
+const UNWANTED = [
+  // Profiles people by their browsing, and uses much processor time half a minute after each start.
+  "SegmentationPlatform",
+  // The browser crashes when a page in a view asks for an identity document.
+  "WebIdentityDigitalCredentials",
+  "WebIdentityDigitalCredentialsCreation",
+  // A page that looks for television screens covers the window with the browser's own list, which takes the keyboard.
+  "MediaRouter",
+];
+
 function switches(options: EngineOptions): string[] {
   const features = [
     ...["IsolatedWebApps", "IsolatedWebAppDevMode", ...options.features],
@@ -208,8 +218,7 @@ function switches(options: EngineOptions): string[] {
     // In a window without a frame page, this switch would show a warning.
     ...(options.plain ? [] : [`--host-resolver-rules=${hosts.join(",")}`]),
     `--enable-features=${features.join(",")}`,
-    // This feature profiles people by their browsing, and uses much processor time half a minute after each start.
-    "--disable-features=SegmentationPlatform",
+    `--disable-features=${UNWANTED.join(",")}`,
     `--lang=${options.languages[0] ?? "en"}`,
     ...sandbox(),
     ...(options.headless ? ["--headless=new"] : waylandOnly(options.environment)),
