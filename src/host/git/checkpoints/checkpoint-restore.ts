@@ -8,7 +8,8 @@ import { foldersAbove } from "../../files/folders-above.ts";
 import { isInsideProject } from "../../files/path-containment.ts";
 import { flushed } from "../../files/private-file.ts";
 import { inTurns } from "../../waiting/in-turns.ts";
-import { runGit } from "../command/run-git.ts";
+import { quietGit, runGit } from "../command/run-git.ts";
+import { wholeAnswer } from "../command/whole-answer.ts";
 import { repositoryFolders } from "../repository.ts";
 import type { CapturedCheckpoint } from "./checkpoint-capture.ts";
 import { isFolderName, isLeftOut } from "./new-files.ts";
@@ -156,8 +157,9 @@ async function onlyMoved(
   const contentsOf = async (snapshot: string) => {
     const known = contents.get(snapshot);
     if (known) return known;
-    const { stdout } = await runGit(["ls-tree", "-r", "-z", snapshot], repoRoot);
-    const found = new Set(names(stdout).map((line) => line.split(/[ \t]/, 3)[2]));
+    // If git can't tell, the file may be the only copy.
+    const listed = await wholeAnswer(quietGit(["ls-tree", "-r", "-z", snapshot]), repoRoot).catch(() => []);
+    const found = new Set(listed.map((line) => line.split(/[ \t]/, 3)[2]));
     contents.set(snapshot, found);
     return found;
   };

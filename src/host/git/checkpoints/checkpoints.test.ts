@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import {
   chmodSync,
   existsSync,
@@ -361,6 +362,30 @@ test("files that take long to write are brought back all the same", async () => 
   writeFileSync(goOn, "");
   expect(await restored).toEqual({ failed: [], skipped: [] });
   expect(readFileSync(join(root, "a"), "utf8")).toBe("1");
+});
+
+test("a file that the work only renamed gets its old name back in a repository of many files too", async () => {
+  const root = temporaryRepository({ old: "text" });
+  const store = (input: string, ...args: string[]) =>
+    execFileSync("git", args, { cwd: root, input, encoding: "utf8" }).trim();
+  let many = `100644 blob ${store("", "hash-object", "-w", "--stdin")}`;
+  for (let depth = 0; depth < 3; depth++) {
+    const entries = Array.from({ length: 36 }, (_, index) => `${many}\t${"many".repeat(15)}${index}\n`);
+    many = `040000 tree ${store(entries.join(""), "mktree")}`;
+  }
+  const snapshot = (name: string) => {
+    const tree = store(
+      `${many}\tmany\n100644 blob ${git(root, "rev-parse", "HEAD:old")}\t${name}\n`,
+      "mktree",
+    );
+    return { tree, commit: git(root, "commit-tree", "-m", name, tree), leftOut: [] };
+  };
+  const { commit } = snapshot("old");
+  renameSync(join(root, "old"), join(root, "renamed"));
+  const times = { workAt: () => [], lastBegun: () => Number.POSITIVE_INFINITY };
+  const paths = ["old", "renamed"];
+  const plan = await planRestore({ commit, repoRoot: root }, paths, snapshot("renamed"), 0, times);
+  expect(plan).toMatchObject({ restored: ["old"], deleted: ["renamed"], leftOut: [] });
 });
 
 test("checkpoints live under the session's refs until they are dropped", async () => {
