@@ -15,3 +15,20 @@ export function inTurns(): () => Promise<void> | undefined {
   };
   return () => (performance.now() < until ? undefined : pause());
 }
+
+/** Like `all.map(look)`, with other work in between. */
+export async function mapInTurns<One, Seen>(all: readonly One[], look: (one: One) => Seen): Promise<Seen[]> {
+  const takeTurns = inTurns();
+  const seen: Seen[] = [];
+  for (const one of all) {
+    await takeTurns();
+    seen.push(look(one));
+  }
+  return seen;
+}
+
+/** Like `all.filter(test)`, with other work in between. */
+export async function filterInTurns<One>(all: readonly One[], test: (one: One) => boolean): Promise<One[]> {
+  const passed = await mapInTurns(all, test);
+  return all.filter((_, index) => passed[index]);
+}

@@ -7,7 +7,7 @@ import { log } from "../../diagnostics/log.ts";
 import { foldersAbove } from "../../files/folders-above.ts";
 import { isInsideProject } from "../../files/path-containment.ts";
 import { flushed } from "../../files/private-file.ts";
-import { inTurns } from "../../waiting/in-turns.ts";
+import { filterInTurns, inTurns, mapInTurns } from "../../waiting/in-turns.ts";
 import { quietGit, runGit } from "../command/run-git.ts";
 import { wholeAnswer } from "../command/whole-answer.ts";
 import { repositoryFolders } from "../repository.ts";
@@ -70,7 +70,7 @@ export async function planRestore(
 ): Promise<RestorePlan> {
   const plan: RestorePlan = { restored: [], deleted: [], unchanged: [], leftOut: [] };
   const oldNames = new Map<string, string>();
-  const wanted = unique(paths.map((path) => repoPath(repoRoot, path)).filter((path) => path !== null));
+  const wanted = await repoPaths(repoRoot, paths);
   const working = present === undefined ? await presentTree(repoRoot) : present;
   const changes = await neededChanges(repoRoot, commit, working, wanted);
   if ([...changes.keys()].some(isRuleFile)) {
@@ -113,7 +113,7 @@ export async function planRestore(
         (isLeftOut(path, missing) && !known.has(path));
     if (isUnknown) plan.leftOut.push(path);
     // Files in the checkpoint are restored even if the turn made git ignore them.
-    const isOff = plan.leftOut.includes(path) || (ignored.has(path) && change !== "restored");
+    const isOff = isUnknown || (ignored.has(path) && change !== "restored");
     const isNeeded = change === "restored" || (change === "deleted" && isOwnFile(repoRoot, path));
     const list = isNeeded && !isOff ? change : "unchanged";
     plan[list].push(path);
@@ -164,7 +164,9 @@ async function onlyMoved(
     return found;
   };
   const moved = new Set<string>();
+  const takeTurns = inTurns();
   for (const path of times ? paths : []) {
+    await takeTurns();
     const now = changes.get(path)?.now;
     const entry = now ? entryAt(join(repoRoot, path)) : null;
     if (!times || !entry?.isFile() || entry.mtimeMs >= times.lastBegun(path)) continue;
@@ -191,8 +193,8 @@ async function ignoredInNewFolders(
     const listed = await runGit(args, repoRoot);
     return listed.ok ? names(listed.stdout) : batch;
   });
-  const made = folders.filter((folder) => !known.has(folder));
-  const outermost = made.filter((folder) => !made.includes(posix.dirname(folder)));
+  const made = new Set(folders.filter((folder) => !known.has(folder)));
+  const outermost = [...made].filter((folder) => !made.has(posix.dirname(folder)));
   const ignored = await eachBatch(outermost, async (batch) => {
     const which = ["--others", "--ignored", "--exclude-standard", "--directory"];
     const args = ["--literal-pathspecs", "ls-files", ...which, "-z", "--", ...batch];
@@ -278,7 +280,8 @@ export async function applyRestore(
     if (isKilled) result = await write();
     if (restored && result?.ok) {
       // Their names could reach the disk before them, and a power failure would leave empty files.
-      const files = batch.map(restored.placeOf).filter((file) => entryAt(file)?.isFile());
+      const places = batch.map(restored.placeOf);
+      const files = await filterInTurns(places, (file) => entryAt(file)?.isFile() === true);
       await Promise.all(files.map((file) => flushed(file)));
       for (const path of batch) {
         await takeTurns();
@@ -307,7 +310,7 @@ export async function applyRestore(
     for (const batch of batched(paths)) await restoreBatch(batch);
   };
   // Git would delete a folder with all its content to put the file in its place.
-  const underFolders = plan.restored.filter((path) => isFolder(join(repoRoot, path)));
+  const underFolders = await filterInTurns(plan.restored, (path) => isFolder(join(repoRoot, path)));
   await restore(plan.restored.filter((path) => !underFolders.includes(path)));
   // Checked again, since the restored files may include git's ignore rules.
   const ignored = await ignoredPaths(repoRoot, plan.deleted);
@@ -350,7 +353,7 @@ async function unpackedFiles(repoRoot: string, commit: string, paths: readonly s
   if (!snapshot) return undefined;
   const ownersOnly = new Set([
     ...noted.ownersOnly,
-    ...paths.filter((path) => isForOwnerOnly(entryAt(join(repoRoot, path)))),
+    ...(await filterInTurns(paths, (path) => isForOwnerOnly(entryAt(join(repoRoot, path))))),
   ]);
   // Some people tell git to ignore modes. Files then keep the ones that they have now.
   const modes = await runGit(["config", "--type=bool", "core.fileMode"], repoRoot);
@@ -422,14 +425,24 @@ const comparisonFailed = () =>
     "The changes since this request are too large to compare.",
   );
 
-function repoPath(root: string, candidate: string): string | null {
-  if (candidate.trim() === "") return null;
-  const absolute = resolve(root, candidate);
-  const path = relative(root, absolute);
-  if (path === "" || path.startsWith("..") || isAbsolute(path)) return null;
-  // Only the file's folder has to be inside: restoring replaces a link at the path itself and never writes through
-  // it.
-  return isInsideProject(dirname(absolute), root) ? path.split(sep).join("/") : null;
+/** The paths relative to the repository, without those that lead out of it. */
+async function repoPaths(root: string, candidates: readonly string[]): Promise<string[]> {
+  const known = new Map<string, boolean>();
+  const isInside = (folder: string) => {
+    const answer = known.get(folder) ?? isInsideProject(folder, root);
+    known.set(folder, answer);
+    return answer;
+  };
+  const found = await mapInTurns(candidates, (candidate) => {
+    if (candidate.trim() === "") return [];
+    const absolute = resolve(root, candidate);
+    const path = relative(root, absolute);
+    if (path === "" || path.startsWith("..") || isAbsolute(path)) return [];
+    // Only the file's folder has to be inside: restoring replaces a link at the path itself and never writes through
+    // it.
+    return isInside(dirname(absolute)) ? [path.split(sep).join("/")] : [];
+  });
+  return unique(found.flat());
 }
 
 const REPOSITORY_MODE = "160000";
@@ -494,7 +507,7 @@ function heldPaths(root: string, commit: string, paths: readonly string[]): Prom
 }
 
 /** The paths that git ignores, and those for which it can't tell. */
-export function ignoredPaths(root: string, paths: readonly string[]): Promise<Set<string>> {
+export async function ignoredPaths(root: string, paths: readonly string[]): Promise<Set<string>> {
   const ask = async (batch: readonly string[]): Promise<readonly string[]> => {
     // This command has no option for literal paths; "./" keeps a leading ":" from having a meaning.
     const input = batch.map((path) => `./${path}\0`).join("");
@@ -509,10 +522,7 @@ export function ignoredPaths(root: string, paths: readonly string[]): Promise<Se
   };
   // Git can't judge paths that lead through a link, so these are left out: the link has replaced a folder in which
   // they were.
-  return eachBatch(
-    paths.filter((path) => !liesBehindLink(root, path)),
-    ask,
-  );
+  return eachBatch(await filterInTurns(paths, (path) => !liesBehindLink(root, path)), ask);
 }
 
 async function eachBatch(
