@@ -1,8 +1,19 @@
 import { existsSync, linkSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
 import { StandingFiles } from "./standing-files.ts";
+
+/** Files have numbers as on Windows, which are too long for a `number`. */
+vi.mock("node:fs", async (original) => {
+  const fs = await original<typeof import("node:fs")>();
+  const lstatSync = (path: string, options?: { bigint?: boolean }) => {
+    const entry = fs.lstatSync(path, options);
+    const long = (1n << 62n) + BigInt(entry?.ino ?? 0);
+    return entry && Object.assign(entry, { ino: options?.bigint ? long : Number(long) });
+  };
+  return { ...fs, lstatSync };
+});
 
 test("a file that has its old name again stays, though it answers to the new one too", async () => {
   const root = temporaryFolder();
@@ -19,4 +30,14 @@ test("a file that has its old name again stays, though it answers to the new one
   }
   standing.remove("README.md");
   expect(existsSync(before) && readFileSync(before, "utf8")).toBe("old");
+});
+
+test("a new file goes, also when its number is close to that of a file that was brought back", async () => {
+  const root = temporaryFolder();
+  for (const name of ["old", "stored", "new"]) writeFileSync(join(root, name), name);
+  const standing = new StandingFiles(root);
+  await standing.look(["old", "new"], Number.POSITIVE_INFINITY);
+  await standing.replace("old", join(root, "stored"));
+  standing.remove("new");
+  expect(existsSync(join(root, "new"))).toBe(false);
 });

@@ -13,7 +13,7 @@ export class StandingFiles {
   readonly #known = new Map<string, string | undefined>();
   readonly #saved = new Set<string>();
   /** The files that have been put in place, by their numbers on the drive. */
-  readonly #placed = new Set<number | undefined>();
+  readonly #placed = new Set<bigint | undefined>();
 
   constructor(root: string) {
     this.#root = root;
@@ -61,10 +61,11 @@ export class StandingFiles {
   }
 
   remove(path: string): void {
+    const file = join(this.#root, path);
     // Where names ignore case, a file that has its old name again still answers to the new one.
-    if (this.#placed.has(this.#fileAt(path)?.ino)) return;
+    if (this.#placed.has(numberOf(file))) return;
     this.#check(path);
-    rmSync(join(this.#root, path), { force: true });
+    rmSync(file, { force: true });
   }
 
   #replace(path: string, by: string): void {
@@ -76,7 +77,7 @@ export class StandingFiles {
     const file = join(this.#root, path);
     mkdirSync(dirname(file), { recursive: true });
     renameSync(by, file);
-    this.#placed.add(entryAt(file)?.ino);
+    this.#placed.add(numberOf(file));
   }
 
   #check(path: string): void {
@@ -93,6 +94,15 @@ export class StandingFiles {
   #fileAt(path: string): Stats | undefined {
     const entry = liesBehindLink(this.#root, path) ? null : entryAt(join(this.#root, path));
     return entry && !entry.isDirectory() ? entry : undefined;
+  }
+}
+
+/** The number by which the drive knows a file. On Windows, neighbours differ only in digits that a `number` drops. */
+function numberOf(file: string): bigint | undefined {
+  try {
+    return lstatSync(file, { bigint: true }).ino;
+  } catch {
+    return undefined;
   }
 }
 
