@@ -341,6 +341,8 @@ test("commits, changes and files for a review", async () => {
   expect(commits).toMatchObject([{ sha: second, author: "Ana", subject: "second\u001fpart" }]);
   expect(await repoCommits(root, "main~1..main")).toHaveLength(1);
   expect(await repoCommits(root, "main~1..main", undefined, "main")).toHaveLength(1);
+  git(root, "update-ref", "refs/remotes/upstream/ana/main", "main");
+  expect(await repoCommits(root, "main~1..main", undefined, "main")).toHaveLength(1);
   git(root, "update-ref", "refs/remotes/upstream/main", "main");
   expect(await repoCommits(root, "main~1..main", undefined, "main")).toEqual([]);
   expect(await repoChanges(root, "main~1..main")).toEqual([

@@ -26,7 +26,10 @@ export async function repoCommits(
   if (!repository) return [];
   const count = Math.min(Math.max(Math.floor(limit) || 1, 1), MAX_COMMITS);
   const revisions = range === undefined ? [] : [range];
-  if (isRevision(published)) revisions.push("--not", `--remotes=*/${published}`);
+  if (isRevision(published)) {
+    // The "*" also stands for names with a "/", but "ana/main" is another branch than "main".
+    revisions.push("--not", `--exclude=*/*/${published}`, `--remotes=*/${published}`);
+  }
   const result = await runGit(
     [
       "log",
