@@ -8,11 +8,12 @@ import type { Engine } from "../../state/engine.ts";
  * Fails when a new session would switch the branch of a folder in which an agent works: its next edits and commits
  * would land on a branch that it knows nothing of.
  */
-export async function assertBranchIsFree({ table }: Engine, folder: string, git: GitPrep): Promise<void> {
+export async function assertBranchIsFree({ family }: Engine, folder: string, git: GitPrep): Promise<void> {
   const branch = git.branch?.trim() ?? "";
   const current = await currentBranch(folder);
   if (git.worktree || branch === "" || current === null || branch === current) return;
-  const working = table.all().filter(({ run }) => run !== undefined);
+  // A subagent may still work after its parent's turn.
+  const working = [...family].flatMap(({ table }) => table.all().filter(({ run }) => run !== undefined));
   const rootOf = async (cwd: string) => (await repositoryFolders(cwd))?.root;
   const taken = await Promise.all(working.map(({ cwd }) => rootOf(cwd)));
   if (!taken.includes(await rootOf(folder))) return;

@@ -1,12 +1,14 @@
 import { execFileSync } from "node:child_process";
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { setLanguage } from "../../../../shared/language/ui-language.ts";
 import { InactiveTurnError, ScheduledSessionBusyError } from "../../../environment/harness-errors.ts";
 import { git } from "../../../git/git.fixture.ts";
 import { skillPrompt } from "../../../skills/skill-prompt.ts";
+import { createChildEngine } from "../../create-engine.ts";
 import type { ScriptedChild } from "../../scripted-child.fixture.ts";
+import type { Engine } from "../../state/engine.ts";
 import { newSignal } from "../../state/turns/turn-run.ts";
 import { TestEngine } from "../../test-engine.fixture.ts";
 
@@ -73,7 +75,12 @@ test("a page that doesn't know its new session yet can stop it all the same", as
 });
 
 test("a new session doesn't switch the branch under an agent that works in the folder", async () => {
-  host = new TestEngine();
+  let engine: Engine | undefined;
+  const extend = (created: Engine) => {
+    engine = created;
+    return {};
+  };
+  host = new TestEngine({ extend });
   git(host.cwd, "init", "--quiet", "--initial-branch=main");
   git(
     host.cwd,
@@ -88,13 +95,19 @@ test("a new session doesn't switch the branch under an agent that works in the f
     "a",
   );
   git(host.cwd, "branch", "other");
-  const { child } = await host.start();
+  const { id, child } = await host.start();
   const onOther = () => host.engine.start(host.turn({ git: { worktree: false, branch: "other" } }));
   await expect(onOther()).rejects.toThrow("An agent is working in this folder");
   expect(git(host.cwd, "branch", "--show-current")).toBe("main");
   await host.start({ git: { worktree: false, branch: "main" } });
   host.harness.last.say("done");
+  const subagents = engine && createChildEngine(engine, engine.sink);
+  onTestFinished(() => void subagents?.dispose());
+  const run = { runId: "run", parentSessionId: id, parentTurnId: "turn-1", systemPrompt: "", tools: [] };
+  await subagents?.start(host.turn({ subagentChild: run }));
   child.say("done");
+  await expect(onOther()).rejects.toThrow("An agent is working in this folder");
+  host.harness.last.say("done");
   await onOther();
   expect(git(host.cwd, "branch", "--show-current")).toBe("other");
 });
