@@ -69,10 +69,10 @@ test("output past the cap stops git and keeps what fitted", async () => {
 });
 
 test("truncated output lets git run to its end, but endless errors do not", async () => {
-  const { folder, environment } = fakeGit('head -c 300000 /dev/zero; echo done >"$0.end"');
-  const cut = await runGit([], folder, 10_000, environment, { truncateStdout: true, stdoutLimit: 1000.7 });
+  const { folder, environment } = fakeGit('head -c 9000000 /dev/zero; echo done >"$0.end"');
+  const cut = await runGit([], folder, 10_000, environment, { truncateStdout: true });
   expect(cut).toMatchObject({ ok: true, stdoutTruncated: true, overflowed: false });
-  expect(cut.stdout).toHaveLength(1000);
+  expect(cut.stdout).toHaveLength(8 * 1024 * 1024);
   expect(existsSync(join(folder, "git.end"))).toBe(true);
 
   const noisy = fakeGit("head -c 9000000 /dev/zero >&2; sleep 30");

@@ -20,8 +20,6 @@ export interface GitRunOptions {
   killProcessGroup?: boolean;
   /** Drops output beyond the limit while git continues. Implies a process group. */
   truncateStdout?: boolean;
-  /** In bytes; only with a process group. */
-  stdoutLimit?: number;
   /** Git prints lines of files, which may be in another encoding than git's own words. */
   printsFiles?: boolean;
   /** Text for git's standard input. */
@@ -101,10 +99,9 @@ export async function runGit(
 ): Promise<GitResult> {
   const { runsHooks = false, stop: stopped } = options;
   const ownGroup = options.killProcessGroup === true || options.truncateStdout === true || runsHooks;
-  const output = (limit: number, isFiles = false) =>
-    runsHooks ? new LastOutput() : new BoundedOutput(limit, isFiles);
-  const stdout = output(ownGroup ? heldLimit(options.stdoutLimit) : MAX_OUTPUT_BYTES, options.printsFiles);
-  const stderr = output(MAX_OUTPUT_BYTES);
+  const output = (isFiles = false) => (runsHooks ? new LastOutput() : new BoundedOutput(isFiles));
+  const stdout = output(options.printsFiles);
+  const stderr = output();
   let spawnError = "";
   let timedOut = false;
   let overflowed = false;
@@ -216,20 +213,14 @@ export async function runGit(
   });
 }
 
-function heldLimit(limit: number | undefined): number {
-  if (limit === undefined || !Number.isFinite(limit)) return MAX_OUTPUT_BYTES;
-  return Math.min(Math.max(Math.floor(limit), 1), MAX_OUTPUT_BYTES);
-}
-
-/** Keeps the beginning of a stream, up to a limit. */
+/** Keeps the beginning of a stream. */
 class BoundedOutput {
   truncated = false;
   private readonly chunks: Buffer[] = [];
-  private room: number;
+  private room = MAX_OUTPUT_BYTES;
   private readonly isFiles: boolean;
 
-  constructor(limit: number, isFiles: boolean) {
-    this.room = limit;
+  constructor(isFiles: boolean) {
     this.isFiles = isFiles;
   }
 

@@ -39,7 +39,6 @@ const MAX_PREVIEW_CHARS = 200_000;
 /** Notebooks have whole pictures in single lines, which would leave no room for the changes after them. */
 const MAX_PREVIEW_LINE = 2000;
 const LONG_LINE = new RegExp(`^(.{${MAX_PREVIEW_LINE}}).+$`, "gmu");
-const MAX_DIFF_BYTES = 16 * 1024 * 1024;
 const MAX_MESSAGE_CHARS = 100_000;
 
 export async function readCommitScope(worktrees: Worktrees, dir: string): Promise<CommitScope> {
@@ -74,7 +73,7 @@ export function previewCommitSelection(
             ...(head === null ? [] : [head]),
             "--",
           ],
-          { index, truncateStdout: true, stdoutLimit: MAX_DIFF_BYTES, printsFiles: true },
+          { index, truncateStdout: true, printsFiles: true },
         ),
         expectUnchanged(worktree, state),
       ]);

@@ -39,7 +39,7 @@ export async function git(worktree: Worktree, args: readonly string[], call: Git
 export function tryGit(
   { root, quiet }: Worktree,
   args: readonly string[],
-  { index, ...options }: GitCall & Pick<GitRunOptions, "truncateStdout" | "stdoutLimit" | "printsFiles"> = {},
+  { index, ...options }: GitCall & Pick<GitRunOptions, "truncateStdout" | "printsFiles"> = {},
 ): Promise<GitResult> {
   return runGit(
     // A run with hooks has no paths as arguments, and the hooks may need patterns.
