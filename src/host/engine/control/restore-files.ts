@@ -1,4 +1,4 @@
-import { isAbsolute, join, resolve } from "node:path";
+import { isAbsolute, resolve } from "node:path";
 import type { TurnRestorePreview, TurnRestoreResult } from "../../../shared/protocol/agent-events.ts";
 import { isInsideProject } from "../../files/path-containment.ts";
 import type { CapturedCheckpoint } from "../../git/checkpoints/checkpoint-capture.ts";
@@ -168,7 +168,7 @@ export async function changedSinceTurn(
   if (!repository) return [];
   const since = [...turns.read(sessionId)].flatMap(([turn, record]) => (turn < recordedTurn ? [] : [record]));
   const paths = await changedPaths(repository.root, cwd, await knownStretches(repository.root, since), null);
-  return [...paths.keys()].map((path) => join(repository.root, path));
+  return [...paths.keys()].map((path) => resolve(repository.root, path));
 }
 
 /** The files, as git names them, that the session's turns have changed and not taken back. */
