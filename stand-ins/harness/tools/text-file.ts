@@ -8,7 +8,6 @@ import {
   readFileSync,
   rmSync,
   statSync,
-  writeFileSync,
   writeSync,
 } from "node:fs";
 import { fileText, isMostlyUtf8, WESTERN_SIGNS, westernText } from "../../../src/host/files/file-text.ts";
@@ -55,42 +54,37 @@ export function asText(bytes: Buffer): TextFile {
 /** Writes `text` in the file's previous encoding, if it existed; returns the hash of the new content. */
 export function writeTextFile(file: string, text: string, before?: TextFile): string {
   const bytes = before ? encoded(before.mark + text, before) : Buffer.from(text);
-  if (before) replaceBytes(file, bytes, before.bytes);
-  else {
-    try {
-      writeFileSync(file, bytes, { flush: true });
-    } catch (error) {
-      // The disk may be full and the file incomplete.
-      rmSync(file, { force: true });
-      throw error;
-    }
-  }
-  return digestOf(bytes);
-}
-
-/**
- * Writes over the old content without emptying the file first: while the disk fills up, another program could take
- * that room, and neither content would fit again.
- */
-function replaceBytes(file: string, bytes: Buffer, before: Buffer): void {
-  const descriptor = openSync(file, "r+");
-  const write = (content: Buffer) => {
-    for (let place = 0; place < content.length; ) {
-      place += writeSync(descriptor, content, place, content.length - place, place);
-    }
-    ftruncateSync(descriptor, content.length);
-  };
+  // The old content is written over without emptying the file first: while the disk fills up, another program could take
+  // that room, and neither content would fit again.
+  const descriptor = openSync(file, before ? "r+" : "w");
   try {
-    write(bytes);
-    // A power failure could leave the beginning of the old content otherwise.
-    fsyncSync(descriptor);
+    writeWhole(descriptor, bytes);
   } catch (error) {
-    write(before);
+    if (before) writeWhole(descriptor, before.bytes);
+    else rmSync(file, { force: true });
     throw error;
   } finally {
     closeSync(descriptor);
   }
+  return digestOf(bytes);
 }
+
+function writeWhole(descriptor: number, bytes: Buffer): void {
+  for (let place = 0; place < bytes.length; ) {
+    place += writeSync(descriptor, bytes, place, bytes.length - place, place);
+  }
+  ftruncateSync(descriptor, bytes.length);
+  try {
+    // A power failure could leave the beginning of the old content otherwise.
+    fsyncSync(descriptor);
+  } catch (error) {
+    // Some drives can't flush. Others only tell now that they have no room.
+    if (LOSSES.has((error as NodeJS.ErrnoException).code)) throw error;
+  }
+}
+
+/** The errors after which a drive may not have what was written. */
+const LOSSES = new Set<string | undefined>(["ENOSPC", "EDQUOT", "EIO"]);
 
 export function digestOf(bytes: Buffer): string {
   return createHash("sha256").update(bytes).digest("base64");
