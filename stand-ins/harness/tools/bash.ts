@@ -48,16 +48,21 @@ export async function runCommand(args: JsonRecord, surroundings: CallSurrounding
   // Without a folder the system would say that there is no shell.
   statSync(`${folder}${sep}.`);
   const pipe = await openOutputPipe();
-  const child = spawn(program, words, {
-    shell: onWindows,
-    cwd: folder,
-    env: { ...publicEnvironment(), ...NO_EDITOR, ...(asRecord(args.env) as NodeJS.ProcessEnv | null) },
-    stdio: [onWindows ? "ignore" : "pipe", pipe?.end ?? "pipe", pipe?.end ?? "pipe"],
-    // A separate process group, so that the command can be ended with everything that it has started.
-    detached: !onWindows,
-    windowsHide: true,
-  });
-  if (pipe) closeSync(pipe.end);
+  let child: ChildProcess;
+  try {
+    child = spawn(program, words, {
+      shell: onWindows,
+      cwd: folder,
+      env: { ...publicEnvironment(), ...NO_EDITOR, ...(asRecord(args.env) as NodeJS.ProcessEnv | null) },
+      stdio: [onWindows ? "ignore" : "pipe", pipe?.end ?? "pipe", pipe?.end ?? "pipe"],
+      // A separate process group, so that the command can be ended with everything that it has started.
+      detached: !onWindows,
+      windowsHide: true,
+    });
+  } finally {
+    // Also when the command can't be started, for instance since it is too long: the open end would keep this process alive.
+    if (pipe) closeSync(pipe.end);
+  }
   const streams = [pipe?.output, child.stdout, child.stderr].filter((stream) => !!stream);
   const output = collectOutput(streams, report);
   const group = child.pid;

@@ -250,13 +250,6 @@ test("the pictures in a notebook hide neither its other lines nor a change, and 
   expect(bytes("a.ipynb").toString()).toBe(notebook.replace("vendas", "compras"));
 });
 
-test.each([["echo a; echo b > /dev/stderr; echo c | tee /dev/stdout", /^a\nb\nc\nc\n$/]])(
-  "a command runs as in a terminal where nobody types: %s",
-  async (command, said) => {
-    expect(await workIn({}).said("bash", { command })).toMatch(said);
-  },
-);
-
 test("a long folder comes in parts, like a long file", async () => {
   const { said } = workIn(Object.fromEntries(Array.from({ length: 2100 }, (_, index) => [`a/${index}`, ""])));
   expect(await said("read", { path: "a" })).toMatch(/\n\n\[100 more lines; go on with offset 2001\]$/);
@@ -267,6 +260,14 @@ test.each([
   ["git init -q; git config core.editor 'sleep 60; :'; git commit --allow-empty", /GIT_EDITOR=true/],
 ])("a command runs as in a terminal where nobody types: %s", async (command, said) => {
   expect(await workIn({}).said("bash", { command })).toMatch(said);
+});
+
+test("a command that can't be started leaves no pipe open", async () => {
+  const { said } = workIn({});
+  const open = () => readdirSync("/dev/fd").length;
+  const before = open();
+  await expect(said("bash", { command: "echo \0" })).rejects.toThrow(/null bytes/);
+  await expect.poll(open).toBe(before);
 });
 
 test("a wrong folder for a command is told by its name", async () => {
