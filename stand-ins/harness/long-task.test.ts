@@ -346,6 +346,18 @@ test.each<[string, string, StrictAnswer | string]>([
   expect(await later.say("Go on.")).toMatchObject({ content: [{ text: "Done." }] });
 });
 
+test("a request whose answer the server always stops in the middle doesn't stand in the way of the next", async () => {
+  const { model, harness, say } = await talk("openai-completions", ({ raw }) =>
+    raw.includes("poison") ? { text: "I", ends: "faulted" } : { text: "Done." },
+  );
+  await say("Work.");
+  const refused = say("Drink the poison.");
+  await expect.poll(() => model.requests.length).toBe(3);
+  await harness.request("abort");
+  await refused;
+  expect(await say("Go on.")).toMatchObject({ content: [{ text: "Done." }] });
+});
+
 test("a request that was refused for another reason, such as a wrong key, isn't forgotten later", async () => {
   let refusal: string | StrictAnswer | undefined = "API key not valid";
   const { model, harness, say } = await talk("openai-completions", ({ raw }) => {

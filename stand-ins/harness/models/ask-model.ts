@@ -75,12 +75,12 @@ export async function askModel(
       if (signal.aborted || !(error instanceof ModelFailure)) throw error;
       const isShown = draft.content.length > 0;
       if (!isShown && error.refused && learnFrom(error.message, question)) continue;
-      const milder = nextForm(forms, error);
+      const milder = nextForm(forms, error, isShown);
       // If the person has already seen a part of the answer, the next attempt is another message.
       if (isShown && !milder) throw error;
       if (isShown) {
         Object.assign(model, milder);
-        throw new ModelFailure(error.message, {});
+        throw new ModelFailure(error.message, {}, error.refused);
       }
       if (milder) {
         form = milder;
@@ -101,10 +101,18 @@ export async function askModel(
 }
 
 /** The form of the conversation to try after this error, if another one may help. */
-function nextForm(forms: HistoryForm[], { refused, message }: ModelFailure): HistoryForm | undefined {
-  if (refused === "conversation" && !isTooLong(message)) return forms.shift();
-  // A model means what it refuses. But it may be an earlier request that stands in the way of this one.
-  return refused === "answer" ? forms.splice(0).find(({ refusedUntil }) => refusedUntil) : undefined;
+function nextForm(
+  forms: HistoryForm[],
+  { refused, message }: ModelFailure,
+  isShown: boolean,
+): HistoryForm | undefined {
+  const isOdd = refused === "conversation" && !isTooLong(message);
+  if (isOdd && !isShown) return forms.shift();
+  if (!isOdd && refused !== "answer") return undefined;
+  // A model means what it refuses, and a server what it stops in the middle. But it may be an earlier request that
+  // stands in the way of this one.
+  const others = forms.splice(0);
+  return others.find(({ refusedUntil }) => refusedUntil) ?? (isOdd ? others[0] : undefined);
 }
 
 /** The question as this model's server accepts it, as far as known. */

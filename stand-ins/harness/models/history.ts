@@ -40,7 +40,10 @@ export function milderForms(messages: readonly Message[], model: Model): History
   const now = Date.now();
   // Some refusals pass by themselves.
   const forms: HistoryForm[] = [{}];
-  if (refusals(messages, model).some((message) => !isUntil(model.refusedUntil, message)))
+  // What the person has just asked is not left out: they are told that it was refused.
+  const newest = messages.findLastIndex(({ role }) => role !== "assistant");
+  const earlier = messages[newest]?.role === "user" ? messages.slice(0, newest) : messages;
+  if (refusals(earlier, model).some((message) => !isUntil(model.refusedUntil, message)))
     forms.push({ refusedUntil: now });
   if (parts.some((part) => part.type !== "text" && part.seal)) forms.push({ foreignUntil: now });
   if (parts.some(({ type }) => type === "toolCall")) forms.push({ foreignUntil: now, toldUntil: now });

@@ -90,8 +90,8 @@ export async function modelRound(
     draft.isRefused = refused === "conversation" || refused === "answer";
     closeMessage(session, draft, reason, NO_USAGE, signal.aborted ? undefined : message);
     if (signal.aborted || !(error instanceof ModelFailure)) return reason;
-    if (refused === "conversation") return "refused";
-    return error.passes && draft.content.length > 0 ? "broken" : reason;
+    if (error.passes && draft.content.length > 0) return "broken";
+    return refused === "conversation" ? "refused" : reason;
   }
   if (stopReason === "toolUse") await carryOutAll(session, draft.calls(), draft.faults, signal);
   return stopReason;
