@@ -24,8 +24,10 @@ test("the system tells how the checks ended, and why there is no pull request, w
   const host = { request } as unknown as Host;
   const state = pullRequestOf(host, session);
   await state.read("precos", session);
-  // Another session in the folder doesn't tell it once more.
-  expect(pullRequestOf(host, newSession("e", "s2", "/loja"))).toBe(state);
+  // Another session in the folder doesn't tell it once more, and a new one doesn't keep it from being told.
+  const next = newSession("e", null, "/loja");
+  expect(pullRequestOf(host, next)).toBe(state);
+  await state.read("precos", next);
   // The state asks again by itself, without a panel.
   await vi.advanceTimersByTimeAsync(60_000);
   state.tellNotCreated("denied");

@@ -7,7 +7,7 @@ import type { Session } from "../../../store/session/session.ts";
 export interface PullRequestState {
   /** null until it was first read. */
   readonly found: ReadonlySignal<BranchPullRequest | null>;
-  /** Notifications lead to the session that read last. */
+  /** Notifications lead to the session that read last; a new one can't be led to yet. */
   read(branch: string, session: Session): Promise<void>;
   /** Shows a system notification, since creating takes a while and the person may be in another window by then. */
   tellNotCreated(reason: string): void;
@@ -58,7 +58,7 @@ function createPullRequestState(host: Host, dir: string): PullRequestState {
   return {
     found,
     read(branch, session) {
-      sessionId = session.id.peek();
+      sessionId = session.id.peek() ?? sessionId;
       return look(branch);
     },
     tellNotCreated(detail) {
