@@ -1,6 +1,6 @@
 import type { ComponentChildren } from "preact";
 import { useEffect, useRef, useState } from "preact/hooks";
-import { type RemoteWorkspace, targetLabel } from "../../../shared/remote/remote-workspace.ts";
+import type { RemoteWorkspace } from "../../../shared/remote/remote-workspace.ts";
 import type { RemoteTarget } from "../../../shared/sessions/remote-target.ts";
 import type { RemoteHosts } from "../../store/places/remote-hosts.ts";
 import { useWorkbench } from "../../store/workbench.ts";
@@ -14,7 +14,7 @@ import { Icon } from "../../ui/icons.tsx";
 import { Loaded } from "../../ui/loaded.tsx";
 import { Mark } from "../../ui/mark.tsx";
 import { elapsedText } from "../../words/times.ts";
-import { type Connecting, type HostDraft, hostConnection, targetOf } from "./state.ts";
+import { type Connecting, draftOf, type HostDraft, hostConnection, targetOf } from "./state.ts";
 import { steps, texts } from "./texts.ts";
 import { ToolChoice } from "./tool-choice.tsx";
 import "./remote.css";
@@ -191,10 +191,12 @@ function takeKeyboard(view: HTMLElement | null): void {
   if (document.activeElement === document.body) view?.querySelector<HTMLElement>(".button.main")?.focus();
 }
 
+/** Compares targets as the person writes them, since the host knows a connected container by its identity. */
 const isConnected = ({ workspaces }: RemoteHosts, wanted: RemoteTarget) =>
   workspaces.value.some(
-    // A container is known by its identity by now, but still has its name.
-    ({ status, target }) => status === "connected" && targetLabel(target) === targetLabel(wanted),
+    (workspace) =>
+      workspace.status === "connected" &&
+      JSON.stringify(targetOf(draftOf(workspace))) === JSON.stringify(wanted),
   );
 
 /** The host reports its progress as a text; steps that it has not reported are still to come. */
