@@ -14,7 +14,8 @@ export function cellText(raw: string, type: string, format: string, { startsIn19
   if (type === "e") return raw;
   const pattern = format.replace(/"[^"]*"|\[[^\]]*\]|\\.|_./g, "");
   const value = Number(raw);
-  if (type !== "d" && /\[[hms]+\]/i.test(format)) return durationText(value, /s/i.test(pattern));
+  const [counted] = /\[[hms]+\]/i.exec(format) ?? [];
+  if (type !== "d" && counted) return durationText(value, /s/i.test(counted + pattern));
   if (type !== "d" && !/[ymdhs]/i.test(pattern)) return numberText(value, pattern, format, locale);
   const date =
     type === "d"
@@ -26,7 +27,9 @@ export function cellText(raw: string, type: string, format: string, { startsIn19
 function numberText(value: number, pattern: string, format: string, locale: string): string {
   const [positive = "", negative] = pattern.split(";");
   const digits = /[#0][#0,]*(?:\.([#0]+))?/.exec((value < 0 && negative) || positive);
-  if (!digits) return value.toLocaleString(locale, { maximumFractionDigits: 10, useGrouping: false });
+  // Fractions such as "# ?/?" are shown with decimals.
+  if (!digits || positive.includes("/"))
+    return value.toLocaleString(locale, { maximumFractionDigits: 10, useGrouping: false });
   const [shape, fraction = ""] = digits;
   const text = value.toLocaleString(locale, {
     style: pattern.includes("%") ? "percent" : "decimal",
