@@ -205,6 +205,25 @@ test("the text of a session that can't start joins the one that is written for t
   expect([next.problem.value, next.mode.value]).toEqual(["The host is away.", "build"]);
 });
 
+test("a session that can't start takes the place of the next one if nothing was written for that", async () => {
+  const { sessions, conversation, layout, panes } = openWorkbench({
+    "agent/start": async (_, play) => {
+      await play.wait(5);
+      throw new Error("The host is away.");
+    },
+  });
+  const session = sessions.draft();
+  session.permissionMode.value = "always-ask";
+  write(session, "Begin");
+  const sent = conversation.send(session);
+  panes.show(sessions.draft());
+  expect(panes.focused.value).not.toBe(session);
+  await sent;
+  expect([sessions.draft(), panes.focused.value]).toEqual([session, session]);
+  expect([session.writing.value.text, session.permissionMode.value]).toEqual(["Begin", "always-ask"]);
+  expect(layout.draftOf("")).toMatchObject({ text: "Begin", permissionMode: "always-ask" });
+});
+
 test("a text for later goes out when the turn is done, and waits for the person when it was stopped", async () => {
   const { sessions, conversation, send, requests } = openWorkbench({
     "agent/start": { sessionId: "s1" },

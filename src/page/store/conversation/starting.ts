@@ -158,8 +158,8 @@ async function startAgent(
  * a new session's first request returns with it.
  */
 function takeStartBack(sessions: Sessions, session: Session, turn: Turn, writing: Writing): void {
-  if (session.id.peek() === null && sessions.joinNext(session)) return;
   batch(() => {
+    if (session.id.peek() === null && sessions.joinNext(session)) return;
     const isShown = session.turns.peek().includes(turn);
     session.turns.value = session.turns.peek().filter((other) => other !== turn);
     session.arrived = [];

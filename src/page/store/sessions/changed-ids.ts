@@ -3,7 +3,7 @@ import { isUnbegun } from "../kept/kept-drafts.ts";
 import { giveBack, type Session, takeOut } from "../session/session.ts";
 import { hasContent, joinWritings } from "../writing/writing.ts";
 import type { KnownSessions } from "./known-sessions.ts";
-import { takeChoices } from "./opened-sessions.ts";
+import { isInUse, takeChoices } from "./opened-sessions.ts";
 
 /** Sets the session's id, at its start or after the person has gone back to an earlier request. */
 export function nameSession(known: KnownSessions, session: Session, sessionId: string): void {
@@ -49,14 +49,20 @@ export function followIds(known: KnownSessions, listed: readonly SessionMeta[]):
 }
 
 /**
- * There is only one new session to be prepared: if the person has gone on to the next one while this one was starting in
- * vain, its texts join those of the next. False if they haven't.
+ * There is only one new session to be prepared: if the person has written for the next one while this one was starting
+ * in vain, its texts join those of the next. Otherwise the answer is false, and this one takes the next one's place, so
+ * that all that was chosen for it stays.
  */
 export function joinNext(known: KnownSessions, session: Session): boolean {
   const { goneListeners, opened, starting } = known;
   const isNext = (other: Session) => other.id.peek() === null && !starting.peek().includes(other);
   const next = opened.all().find(isNext);
   if (!next) return false;
+  if (!isInUse(next)) {
+    opened.letGo(next);
+    for (const listener of goneListeners) listener(next, session);
+    return false;
+  }
   opened.letGo(session);
   returnUnbegun(known, session.draftId);
   next.problem.value = session.problem.peek();

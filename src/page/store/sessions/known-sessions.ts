@@ -7,6 +7,9 @@ import { type Activity, createActivity } from "./activity.ts";
 import { createOpenedSessions, type OpenedSessions } from "./opened-sessions.ts";
 import { createReadings, type Readings } from "./readings.ts";
 
+/** `heir` is the session that takes the place of the one that is gone, if any does. */
+export type GoneListener = (gone: Session, heir?: Session) => void;
+
 /** The sessions in the host's list, and those open in the page. */
 export interface KnownSessions {
   readonly host: Host;
@@ -20,8 +23,8 @@ export interface KnownSessions {
   readonly activity: Activity;
   readonly opened: OpenedSessions;
   readonly readings: Readings;
-  /** Called for each session that was deleted or belongs to a signed-out account. */
-  readonly goneListeners: ((session: Session) => void)[];
+  /** Called for each session that was deleted, belongs to a signed-out account or gave its place to another. */
+  readonly goneListeners: GoneListener[];
   /** Called for each session whose run has ended without an event, once the page shows how. */
   readonly missedEndListeners: ((session: Session) => void)[];
   /** Reads the list again while another program works on an open session. */

@@ -31,6 +31,12 @@ export function takeChoices(session: Session, choices: Choices): void {
   if (model) session.model.value = model;
 }
 
+/** Whether the console has, or is about to get, something of the person's. */
+export const isInUse = (session: Session) =>
+  hasContent(session.writing.peek()) ||
+  session.attaching.peek().length > 0 ||
+  dictationOf(session).peek() !== null;
+
 /** The sessions in the page's memory, each with its unsent texts. */
 export interface OpenedSessions {
   byKey(key: string): Session | undefined;
@@ -111,9 +117,7 @@ export function createOpenedSessions(
         session.id.peek() !== null &&
         !layout.panes.peek().includes(session.id.peek() ?? "") &&
         session.status.peek() !== "running" &&
-        !hasContent(session.writing.peek()) &&
-        session.attaching.peek().length === 0 &&
-        !dictationOf(session).peek() &&
+        !isInUse(session) &&
         session.followUps.peek().length === 0,
     );
     for (const session of idle.slice(0, Math.max(0, opened.size - KEPT_SESSIONS))) letGo(session);

@@ -9,7 +9,7 @@ import { takeBack } from "../session/history.ts";
 import { newSession, type Session } from "../session/session.ts";
 import type { Activity } from "./activity.ts";
 import { joinNext, nameSession, readMarks, returnUnbegun } from "./changed-ids.ts";
-import { type KnownSessions, knowSessions } from "./known-sessions.ts";
+import { type GoneListener, type KnownSessions, knowSessions } from "./known-sessions.ts";
 import { joinRun, readList, takeChangedList, watchOthers } from "./listing.ts";
 
 type SessionAdopted = Extract<BridgePush, { kind: "session-adopted" }>;
@@ -31,10 +31,10 @@ export interface Sessions extends Pick<Activity, "now" | "activities"> {
   byKey(key: string): Session | undefined;
   /** Sets the session's id, at its start or after the person has gone back to an earlier request. */
   name(session: Session, sessionId: string): void;
-  /** Adds the texts of a session that could not start to the next new one; false if none has been begun. */
+  /** Adds the texts of a session that could not start to the next new one, unless that is empty: then false. */
   joinNext(session: Session): boolean;
-  /** Called for each session that was deleted or belongs to a signed-out account. */
-  onGone(listener: (session: Session) => void): void;
+  /** Called for each session that was deleted, belongs to a signed-out account or gave its place to another. */
+  onGone(listener: GoneListener): void;
   /** Called for each session whose run has ended without an event, once the page shows how. */
   onMissedEnd(listener: (session: Session) => void): void;
   readHistory(session: Session): Promise<void>;

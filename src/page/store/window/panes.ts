@@ -15,8 +15,8 @@ export interface Panes {
   focus(session: Session): void;
   /** Shows a session: in its own pane, in a free one, or in place of the focused one. */
   show(session: Session): void;
-  /** Removes a session from the screen; the last pane shows a new session instead. */
-  close(session: Session): void;
+  /** Removes a session from the screen, or shows `heir` in its place. The last pane shows a new session instead. */
+  close(session: Session, heir?: Session): void;
   /** Sets the number of panes. */
   setCount(count: number): void;
 }
@@ -47,14 +47,15 @@ export function createPanes(sessions: Sessions, layout: Layout, settings: Settin
       focused.value = session;
     });
   };
-  const close = (session: Session) => {
+  const close = (session: Session, heir?: Session) => {
     const position = shown.peek().indexOf(session);
     if (position < 0) return;
-    const others = shown.peek().toSpliced(position, 1);
+    const added = heir && !shown.peek().includes(heir) ? [heir] : [];
+    const others = shown.peek().toSpliced(position, 1, ...added);
     batch(() => {
       shown.value = others.length > 0 ? others : [sessions.draft()];
       if (focused.peek() === session) {
-        focused.value = shown.peek()[Math.max(0, position - 1)] as Session;
+        focused.value = heir ?? (shown.peek()[Math.max(0, position - 1)] as Session);
       }
     });
   };
