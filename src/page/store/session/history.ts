@@ -73,8 +73,11 @@ export function createHistoryReader(host: Host, now: () => number): (session: Se
 function isThere({ sent, writing }: Session, request: UnsentRequest): boolean {
   const there = joinWritings([sent.peek() ?? NOTHING_WRITTEN, writing.peek()]);
   const { text, attachments } = writingOf(request);
+  const [written, lost] = [there.text.trim(), text.trim()];
+  // A text that begins with "Yesterday" does not have the request "Yes" in it.
+  const isBeginning = written.startsWith(lost) && !/^[\p{L}\p{N}]/u.test(written.slice(lost.length));
   const isAttached = ({ path }: AttachmentReference) => there.attachments.some((file) => file.path === path);
-  return hasContent(there) && there.text.trim().startsWith(text.trim()) && attachments.every(isAttached);
+  return hasContent(there) && (lost === "" || isBeginning) && attachments.every(isAttached);
 }
 
 /**

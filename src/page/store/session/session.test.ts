@@ -66,6 +66,15 @@ test("a request that came back before the page was loaded again stands there onc
   expect(session.writing.value.text).toBe("");
 });
 
+test("a short request that was lost comes back also when another text begins with the same letters", async () => {
+  const unsent = [{ text: "Sim", turnIndex: 1 }];
+  const { sessions } = openWorkbench({ "sessions/timeline": { entries: [user(0, "First")], unsent } });
+  const session = sessions.open("s1");
+  write(session, "Simplifique o resto");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  expect(session.writing.value.text).toBe("Sim\n\nSimplifique o resto");
+});
+
 test("who was named in a request stands in its turn, though the agent got the request after that", async () => {
   const requests = [user(0, "Hello"), user(1, "@reader look")].map((item, index) => {
     return { ...item, at: 100 * (index + 1) };
