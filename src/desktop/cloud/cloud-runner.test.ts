@@ -224,6 +224,18 @@ test("a message that does not reach a working agent leaves its turn alone", asyn
   expect(statuses().at(-1)).toBe("done");
 });
 
+test("messages that all fail leave no turn behind", async () => {
+  gateway.play({ route: "/event", events: [], endless: true });
+  gateway.play({ route: "/prompt_async", status: 503, body: {}, waitHead: 100, times: 2 });
+  const first = start("how are you");
+  await expect.poll(prompts).toBe(1);
+  const added = harness.steer(sessionId, "and the time");
+  const results = await Promise.allSettled([first, added]);
+  expect(results.map(({ status }) => status)).toEqual(["rejected", "rejected"]);
+  expect(harness.activeSessions(readRegistry())).toEqual(new Set());
+  expect([statuses().at(-1), of("done").length]).toEqual(["error", 1]);
+});
+
 test("a stop that overtakes its prompt is told to the agent again", async () => {
   const aborts = () => gateway.requests.filter(({ path }) => path.endsWith("/abort")).length;
   gateway.play({ route: "/prompt_async", status: 204, body: "", waitHead: 200 });

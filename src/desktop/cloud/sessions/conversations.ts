@@ -7,7 +7,13 @@ import {
   isUpstreamFailure,
   resumeSandboxSession,
 } from "../agent-client.ts";
-import { type CloudSession, forgetConversation, type TurnRun, useConversation } from "./session-state.ts";
+import {
+  type CloudSession,
+  forgetConversation,
+  type TurnRun,
+  useConversation,
+  withdraw,
+} from "./session-state.ts";
 
 /** The path of a conversation on the agent, and of what lies below it. */
 export const conversationPath = (id: string, below: string) => `/session/${encodeURIComponent(id)}${below}`;
@@ -155,7 +161,7 @@ export async function sendPrompt(
 
 function isStillWanted(session: CloudSession, run: TurnRun, failure: unknown): boolean {
   if (!session.isCurrent()) throw failure;
-  if (session.run !== run) return false;
-  if (run.cancelled) delete session.run;
-  return !run.cancelled;
+  if (session.run === run && !run.cancelled) return true;
+  withdraw(session, run);
+  return false;
 }

@@ -7,7 +7,14 @@ import { usualModel } from "../../completions/chosen-model.ts";
 import { askAgent } from "../agent-client.ts";
 import { conversationForPrompt, conversationPath, sendPrompt } from "./conversations.ts";
 import { askForEnd, follow, type Sleep } from "./event-follower.ts";
-import { type CloudSession, changeEntry, hasTurn, type TurnRun, usedWith } from "./session-state.ts";
+import {
+  type CloudSession,
+  changeEntry,
+  hasTurn,
+  type TurnRun,
+  usedWith,
+  withdraw,
+} from "./session-state.ts";
 import { tellStopped } from "./turn-end.ts";
 import { countEarlierUsage } from "./usage.ts";
 
@@ -46,10 +53,8 @@ export async function prompt(
     return undefined;
   }
   const conversation = await prepare(session);
-  const run: TurnRun = { cancelled: false, model };
-  const { run: earlier } = session;
-  /** The agent is at work and gets this as a further request. */
-  const isAddition = hasTurn(session) && !earlier?.cancelled;
+  const run: TurnRun = { cancelled: false, model, earlier: session.run };
+  const wasBusy = session.isBusy;
   session.run = run;
   delete session.view.reportedFailure;
   session.epoch++;
@@ -58,16 +63,14 @@ export async function prompt(
   try {
     if (!(await sendPrompt(session, run, conversation, body))) return undefined;
   } catch (error) {
-    const isOurs = session.run === run;
-    if (isOurs && earlier) {
-      earlier.cancelled ||= run.cancelled;
-      session.run = earlier;
-    } else if (isOurs) delete session.run;
+    const isLatest = session.run === run;
+    withdraw(session, run);
     if (run.cancelled) return undefined;
-    if (isOurs && isAddition) {
-      // The turn goes on, unless its end was told meanwhile.
+    const goesOn = session.run ? !session.run.cancelled : wasBusy;
+    if (isLatest && goesOn) {
+      // The agent is at work on an earlier request, unless its end was told meanwhile.
       if (run.doubt) void askForEnd(session, run.doubt);
-    } else if (isOurs && session.isCurrent()) {
+    } else if (isLatest && session.isCurrent()) {
       session.emit({ type: "error", message: errorMessage(error) });
       session.emit({ type: "status", status: "error" });
       session.emit({ type: "done" });
@@ -75,6 +78,7 @@ export async function prompt(
     throw error;
   }
   run.isHandedOver = true;
+  delete run.earlier;
   session.isConfirmed = true;
   if (run.cancelled) {
     // The stop may have reached the agent before the prompt did.

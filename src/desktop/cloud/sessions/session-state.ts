@@ -20,6 +20,8 @@ export interface TurnRun {
   isUnderWay?: true;
   /** A possible end that came before the agent had the prompt. */
   doubt?: EndDoubt;
+  /** The run that this one replaced; needed only until the agent has the prompt. */
+  earlier?: TurnRun | undefined;
 }
 
 /** Why a turn may have ended: the agent said so (`isTold`), or the stream was interrupted. */
@@ -127,6 +129,21 @@ function emptyView(): ConversationView {
 }
 
 export const hasTurn = ({ run, isBusy }: CloudSession) => run !== undefined || isBusy;
+
+/** Removes the run of a prompt that did not reach the agent. What the agent was at work on before goes on. */
+export function withdraw(session: CloudSession, run: TurnRun): void {
+  const { earlier } = run;
+  if (session.run === run) {
+    if (earlier) earlier.cancelled ||= run.cancelled;
+    if (earlier) session.run = earlier;
+    else delete session.run;
+    return;
+  }
+  // A later prompt that fails too must not bring this one back.
+  for (let later = session.run; later; later = later.earlier) {
+    if (later.earlier === run) later.earlier = earlier;
+  }
+}
 
 /** From now on the session goes on in this conversation. */
 export function useConversation(session: CloudSession, id: string): void {
