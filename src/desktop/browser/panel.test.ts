@@ -182,6 +182,11 @@ test("a page with unsaved text is closed only when the person gives that text up
   Object.assign(site ?? {}, { load: isKept });
   await control({ command: "close_tab" });
   expect(await state()).toMatchObject({ url: "https://form.example/", ready: true });
+  // No server uses this port, so it is tried for seconds.
+  const waiting = ask("navigate", "http://127.0.0.1:1");
+  await control({ command: "close_tab" });
+  await waiting;
+  expect(await state()).toMatchObject({ url: "https://form.example/", ready: true, loading: false });
   Object.assign(site ?? {}, { load: async () => {} });
   await control({ command: "close_tab" });
   expect(tabs).toHaveLength(0);

@@ -129,7 +129,6 @@ export class TabNavigation {
       page.load(ELSEWHERE).then(leave, leave);
     });
     for (const end of ends) end();
-    this.#isLeaving = isLeft;
     return isLeft;
   }
 
@@ -206,7 +205,10 @@ export class TabNavigation {
         this.#fail(description, url);
       }
     });
-    page.on("kept", () => this.stop());
+    page.on("kept", () => {
+      this.#isLeaving = false;
+      this.stop();
+    });
     page.on("rendererGone", ({ reason }) => {
       this.#hasPage = false;
       this.#refusal = null;
