@@ -106,10 +106,10 @@ test("a fork's branch is told from others of the same name", async () => {
 
   // The settings of ssh may give the server another name for each account.
   const programs = temporaryFolder();
-  const ssh = '#!/bin/sh\n[ "$3" = work ] && echo user git && echo hostname github.test\n';
+  const ssh = '#!/bin/sh\n[ "$3" = Work ] && echo user git && echo hostname github.test\n';
   writeFileSync(join(programs, "ssh"), ssh, { mode: 0o755 });
   vi.stubEnv("PATH", [programs, process.env.PATH].join(delimiter));
-  git(dir, "remote", "set-url", "origin", "git@work:alice/proj.git");
+  git(dir, "remote", "set-url", "origin", "git@Work:alice/proj.git");
   expect(await pullRequestContext(dir, "x", run)).toMatchObject({ headRef: "alice:x" });
 });
 

@@ -72,7 +72,9 @@ export async function pullRequestContext(
  */
 async function behindSshName({ owner, repository, url }: GitHubRemote): Promise<GitHubRemote | null> {
   const options = { timeout: SSH_LIMIT_MS, windowsHide: true };
-  const asked = promisify(execFile)("ssh", ["-G", "--", new URL(url).hostname], options);
+  // As it is written: ssh tells small letters from capital ones here, and `URL` does not.
+  const [, name = ""] = /^https:\/\/([^/:]+)/.exec(url) ?? [];
+  const asked = promisify(execFile)("ssh", ["-G", "--", name], options);
   const { stdout } = await asked.catch(() => ({ stdout: "" }));
   const [, host = ""] = /^hostname (\S+)$/m.exec(stdout) ?? [];
   return readGitHubRemoteUrl(`ssh://${host}/${owner}/${repository}`);
