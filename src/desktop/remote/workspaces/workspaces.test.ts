@@ -30,10 +30,9 @@ afterEach(() => {
   setLanguage("pt-BR");
 });
 
-const open = (resolve?: (target: RemoteTarget) => Promise<RemoteTarget>) =>
+const open = (resolve = async (target: RemoteTarget) => target) =>
   new RemoteWorkspaces({
-    file,
-    ...(resolve && { resolve }),
+    ...{ file, resolve },
     async connect(workspace, { signal, onProgress }) {
       onProgress("Checking…");
       await new Promise((done) => setTimeout(done, 1));
@@ -47,7 +46,7 @@ const open = (resolve?: (target: RemoteTarget) => Promise<RemoteTarget>) =>
       const identity = { serverId: outcome, root: "/srv/dados", runtimeVersion: "1" };
       const connection = {
         identity,
-        target: workspace.target,
+        target: await resolve(workspace.target),
         deployment: DEPLOYMENT,
         closed,
         close: lose,
@@ -90,7 +89,12 @@ test("a container that was made anew under the same name is another workspace", 
   const named: RemoteTarget = { kind: "docker", container: "web" };
   const workspaces = open(async () => ({ kind: "docker", container, name: "web" }));
   const attachWeb = (requestId: string) => workspaces.attach({ requestId, target: named, root: "~/app" });
+  outcomes = [new Error("No room.")];
+  await expect(attachWeb("none")).rejects.toThrow("No room.");
+  // It was never connected, so it can still be any container with this name.
+  container = "c".repeat(64);
   const first = await attachWeb("one");
+  expect(first.target).toMatchObject({ container });
   expect((await attachWeb("two")).id).toBe(first.id);
   container = "b".repeat(64);
   const next = await attachWeb("three");

@@ -360,7 +360,7 @@ export class RemoteWorkspaces {
       if (!known.keys.includes(key)) known.keys.push(key);
       return known;
     }
-    const held = heldWorkspace({ id: randomUUID().replaceAll("-", ""), key, target: present, root });
+    const held = heldWorkspace({ id: randomUUID().replaceAll("-", ""), key, target, root });
     this.#all().set(held.workspace.id, held);
     this.#save();
     return held;
