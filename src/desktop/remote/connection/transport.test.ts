@@ -73,6 +73,14 @@ test.each([
   expect(await long).toBe("done");
 });
 
+test("a host that doesn't even greet is given up after a minute", async () => {
+  vi.useFakeTimers({ toFake: ["setTimeout"] });
+  onTestFinished(() => void vi.useRealTimers());
+  const greeting = transport.request("remote/hello");
+  vi.advanceTimersByTime(60_000);
+  await expect(greeting).rejects.toThrow("timed out");
+});
+
 test("a request over a broken connection hears why it broke", async () => {
   const request = transport.request("one");
   client.stderr.write("Connection reset by peer\n");

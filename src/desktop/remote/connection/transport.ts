@@ -42,8 +42,10 @@ const TURN_MS = 30;
 
 /** The longest delay that a timer takes. */
 const WITHOUT_END_MS = 2 ** 31 - 1;
-/** Requests that may rightly take longer than others: work that gets done must not be reported as failed. */
-const LONGER_TIMEOUTS_MS: Record<string, number> = {
+/** Most of these may rightly take longer than others: work that gets done must not be reported as failed. */
+const OWN_TIMEOUTS_MS: Record<string, number> = {
+  // The host answers it at once, and the person waits for the connection.
+  "remote/hello": 60_000,
   "agent/compact": 660_000,
   "agent/restoreTurn": 660_000,
   "agent/rewindTurn": 660_000,
@@ -182,13 +184,10 @@ export function createRemoteTransport(
           end(() => reject(remoteCancelled()));
           giveUp(id);
         };
-        const timer = setTimeout(
-          () => {
-            end(() => reject(new Error(`Remote request timed out: ${method}`)));
-            giveUp(id);
-          },
-          Math.max(requestTimeoutMs, longerTimeout(method, params)),
-        ).unref();
+        const timer = setTimeout(() => {
+          end(() => reject(new Error(`Remote request timed out: ${method}`)));
+          giveUp(id);
+        }, ownTimeout(method, params) ?? requestTimeoutMs).unref();
         signal?.addEventListener("abort", cancel, { once: true });
         pending.set(id, {
           resolve: (result) => end(() => resolve(result)),
@@ -205,9 +204,9 @@ export function createRemoteTransport(
 }
 
 /** Requests about a folder travel inside "workspace/request". */
-function longerTimeout(method: string, params: unknown): number {
+function ownTimeout(method: string, params: unknown): number | undefined {
   const carriedOut = method === "workspace/request" ? asRecord(params)?.method : method;
-  return LONGER_TIMEOUTS_MS[String(carriedOut)] ?? 0;
+  return OWN_TIMEOUTS_MS[String(carriedOut)];
 }
 
 function parseFrame(line: string): object {
