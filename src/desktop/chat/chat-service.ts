@@ -174,15 +174,15 @@ export class ChatService {
 
   dispose(): void {
     for (const id of [...this.#answers.keys()]) {
-      const answer = this.#end(id);
-      if (answer?.text) this.#conversations.append(id, messageLine(answerMessage(answer)));
+      const lines = this.#answerSoFar(id);
+      this.#end(id);
+      if (lines.length > 0) this.#conversations.append(id, ...lines);
     }
   }
 
-  /** The answer in progress, for the log. */
   #answerSoFar(id: string): LogLine[] {
     const answer = this.#answers.get(id);
-    return answer?.text ? [messageLine(answerMessage(answer))] : [];
+    return answer ? answerLines(answer) : [];
   }
 
   #end(id: string): Answer | undefined {
@@ -253,21 +253,19 @@ export class ChatService {
     answer.text += text;
     this.#tell({ kind: "delta", conversationId: conversation.id, messageId: id, delta: text });
     const at = Date.now();
-    const { replaces } = answer;
-    if (replaces === undefined && at - answer.storedAt < STORE_INTERVAL_MS) return;
+    if (answer.replaces === undefined && at - answer.storedAt < STORE_INTERVAL_MS) return;
     answer.storedAt = at;
-    const cut: LogLine[] = replaces === undefined ? [] : [{ type: "truncate", fromMessageId: replaces, at }];
     const piece: LogLine = { type: "piece", messageId: id, text: answer.text.slice(answer.storedChars), at };
-    if (!this.#conversations.append(conversation.id, ...cut, piece)) return;
+    if (!this.#conversations.append(conversation.id, ...cutLines(answer), piece)) return;
     answer.storedChars = answer.text.length;
     answer.replaces = undefined;
   }
 
   /** Stores the text of an ended answer, and reports how it ended. */
   #settle(answer: Answer, failure?: string): void {
-    const { id, conversation, text } = answer;
-    const isKept =
-      text === "" || this.#conversations.append(conversation.id, messageLine(answerMessage(answer)));
+    const { id, conversation } = answer;
+    const lines = answerLines(answer);
+    const isKept = lines.length === 0 || this.#conversations.append(conversation.id, ...lines);
     const error = failure ?? (isKept ? undefined : notKept());
     if (error) return void this.#fail(conversation.id, error, id);
     this.#tell({ kind: "done", conversationId: conversation.id, messageId: id });
@@ -306,6 +304,14 @@ function newMessage(content: string, attachments: ChatImage[]): ChatMessage {
 function answerMessage({ id, text }: Answer): ChatMessage {
   return { id, role: "assistant", content: text, createdAt: Date.now(), attachments: [] };
 }
+
+/** Removes the earlier answer to the same question, if it is still there. */
+const cutLines = ({ replaces }: Answer): LogLine[] =>
+  replaces === undefined ? [] : [{ type: "truncate", fromMessageId: replaces, at: Date.now() }];
+
+/** The whole answer for the log; nothing as long as it has no text. */
+const answerLines = (answer: Answer): LogLine[] =>
+  answer.text === "" ? [] : [...cutLines(answer), messageLine(answerMessage(answer))];
 
 const imagesOf = (messages: readonly ChatMessage[]) => messages.flatMap(({ attachments }) => attachments);
 

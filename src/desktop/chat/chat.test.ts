@@ -10,6 +10,7 @@ import { setLanguage } from "../../shared/language/ui-language.ts";
 import type { AnswerOf, HostMethod, ParamsOf } from "../../shared/protocol/requests.ts";
 import { createFakeShell } from "../../shell/fake-shell.ts";
 import { chat } from "./chat.ts";
+import { Conversations } from "./conversations.ts";
 
 let root: string;
 let gateway: Gateway;
@@ -132,6 +133,8 @@ test("an answer stays when the person asks for another one and none comes", asyn
   await told("error");
   expect(await texts(id)).toEqual(["question", "good"]);
   gateway.play(begun("better"));
+  // The disk is full when the new answer begins.
+  vi.spyOn(Conversations.prototype, "append").mockReturnValueOnce(false);
   await ask("app/chat/retry", { id, model: "" });
   await told("delta", 2);
   room.dispose?.();
