@@ -1,7 +1,7 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { closeSync } from "node:fs";
 import { cutUtf8 } from "../../shared/text/cut-text.ts";
-import { openOutputPipe } from "../streams/output-pipe.ts";
+import { openOutputPipes } from "../streams/output-pipe.ts";
 
 /** How long streams may stay open once their process was stopped. */
 const STOP_GRACE_MS = 250;
@@ -32,7 +32,7 @@ export async function runHookProcess(
   { signal, timeoutMs, maxOutputBytes, input = "" }: HookProcessLimits,
 ): Promise<HookOutcome> {
   if (signal?.aborted) return { status: "cancelled" };
-  const pipe = await openOutputPipe();
+  const [pipe] = await openOutputPipes(1);
   return new Promise((resolve) => {
     let child: ChildProcess;
     try {

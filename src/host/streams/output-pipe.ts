@@ -1,6 +1,6 @@
 import { execFile } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { constants, openSync, rmSync } from "node:fs";
+import { closeSync, constants, openSync, rmSync } from "node:fs";
 import { Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -14,21 +14,29 @@ interface OutputPipe {
 }
 
 /**
- * A pipe for what scripts of the person write. Node.js connects programs with sockets, which can't be opened by name, so
- * every script that writes to "/dev/stderr" would fail. Undefined where the system has no such pipes.
+ * Pipes for what scripts of the person write. Node.js connects programs with sockets, which can't be opened by name, so
+ * every script that writes to "/dev/stderr" would fail. Empty where the system has no such pipes.
  */
-export async function openOutputPipe(): Promise<OutputPipe | undefined> {
-  if (process.platform === "win32") return undefined;
-  const place = join(tmpdir(), `output-${randomUUID()}`);
+export async function openOutputPipes(count: number): Promise<OutputPipe[]> {
+  if (process.platform === "win32") return [];
+  const places = Array.from({ length: count }, () => join(tmpdir(), `output-${randomUUID()}`));
+  const pipes: OutputPipe[] = [];
   try {
-    await promisify(execFile)("mkfifo", ["-m", "600", place]);
-    // Opening the first end would otherwise wait for the second.
-    const fd = openSync(place, constants.O_RDONLY | constants.O_NONBLOCK);
-    const output = new Socket({ fd, readable: true, writable: false });
-    return { output, end: openSync(place, constants.O_WRONLY) };
+    await promisify(execFile)("mkfifo", ["-m", "600", ...places]);
+    for (const place of places) {
+      // Opening the first end would otherwise wait for the second.
+      const fd = openSync(place, constants.O_RDONLY | constants.O_NONBLOCK);
+      const output = new Socket({ fd, readable: true, writable: false });
+      pipes.push({ output, end: openSync(place, constants.O_WRONLY) });
+    }
+    return pipes;
   } catch {
-    return undefined;
+    for (const { output, end } of pipes) {
+      output.destroy();
+      closeSync(end);
+    }
+    return [];
   } finally {
-    rmSync(place, { force: true });
+    for (const place of places) rmSync(place, { force: true });
   }
 }

@@ -5,7 +5,7 @@ import type { Readable } from "node:stream";
 import { StringDecoder } from "node:string_decoder";
 import { setTimeout as sleep } from "node:timers/promises";
 import { fileAt } from "../../../src/host/files/path-containment.ts";
-import { openOutputPipe } from "../../../src/host/streams/output-pipe.ts";
+import { openOutputPipes } from "../../../src/host/streams/output-pipe.ts";
 import { asRecord, type JsonRecord } from "../../../src/shared/text/json-values.ts";
 import { type ToolResult, textResult } from "../conversation/records.ts";
 import type { CallSurroundings } from "./native-tools.ts";
@@ -47,7 +47,7 @@ export async function runCommand(args: JsonRecord, surroundings: CallSurrounding
   const folder = fileAt(String(args.cwd ?? "."), cwd);
   // Without a folder the system would say that there is no shell.
   statSync(`${folder}${sep}.`);
-  const pipe = await openOutputPipe();
+  const [pipe] = await openOutputPipes(1);
   let child: ChildProcess;
   try {
     child = spawn(program, words, {

@@ -107,13 +107,20 @@ export async function searchText(args: JsonRecord, surroundings: CallSurrounding
   return textResult([...fitting, ...notes].join("\n"));
 }
 
-/** Whether the repository has rules that may hide texts from git's searches. */
-const hasAttributes = async ({ folder }: Place, signal: AbortSignal) =>
-  (await git(
-    ["ls-files", "-coz", "--exclude-standard", "--", ":(top,glob)**/.gitattributes"],
-    folder,
-    signal,
-  )) !== "";
+/**
+ * Whether the repository has rules that may hide texts from git's searches. Git is asked again when its index has
+ * changed.
+ */
+async function hasAttributes({ folder }: Place, signal: AbortSignal): Promise<boolean> {
+  if (existsSync(join(folder, ".gitattributes"))) return true;
+  const stamp = statSync(join(folder, ".git", "index"), { throwIfNoEntry: false })?.mtimeMs;
+  const known = attributes.get(folder);
+  if (known && known.stamp === stamp) return known.has;
+  const has = (await git(["ls-files", "-z", "--", ":(top,glob)**/.gitattributes"], folder, signal)) !== "";
+  if (stamp !== undefined) attributes.set(folder, { stamp, has });
+  return has;
+}
+const attributes = new Map<string, { stamp: number; has: boolean }>();
 
 interface TextSearch {
   base: string;

@@ -3,7 +3,7 @@ import { closeSync, existsSync } from "node:fs";
 import { devNull } from "node:os";
 import { win32 } from "node:path";
 import { fileText } from "../../files/file-text.ts";
-import { openOutputPipe } from "../../streams/output-pipe.ts";
+import { openOutputPipes } from "../../streams/output-pipe.ts";
 import type { GitResult } from "./git-result.ts";
 import { stopProcessTree } from "./stop-process-tree.ts";
 
@@ -106,8 +106,8 @@ export async function runGit(
   let timedOut = false;
   let overflowed = false;
 
-  // Only then hooks take part, and these may open their output by name.
-  const pipes = options.chosen ? await Promise.all([openOutputPipe(), openOutputPipe()]) : [];
+  // Hooks may open their output by name.
+  const pipes = runsHooks ? await openOutputPipes(2) : [];
 
   return new Promise((done) => {
     const finish = (succeeded: boolean) =>
@@ -139,11 +139,11 @@ export async function runGit(
     } catch (error) {
       // For instance a NUL character in an argument, a folder that is a file, or a list that is too long.
       spawnError = error instanceof Error ? error.message : String(error);
-      for (const pipe of pipes) pipe?.output.destroy();
+      for (const { output } of pipes) output.destroy();
       finish(false);
       return;
     } finally {
-      for (const pipe of pipes) if (pipe) closeSync(pipe.end);
+      for (const { end } of pipes) closeSync(end);
     }
     const outputs = [pipes[0]?.output ?? git.stdout, pipes[1]?.output ?? git.stderr];
 
