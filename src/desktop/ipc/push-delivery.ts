@@ -55,11 +55,14 @@ export class PushDelivery<Key> {
   broadcast(push: BridgePush): Promise<unknown> {
     if (this.#disposed) return DELIVERED;
     const targets = this.#targets();
-    for (const [key, lane] of this.#lanes) {
-      if (!targets.some((target) => target.key === key)) this.#close(lane, true);
+    const deliveries = targets.map((target) => this.#deliver(this.#laneOf(target), push));
+    // Every page has a lane by now, so more lanes mean that a page is gone.
+    if (this.#lanes.size > targets.length) {
+      for (const [key, lane] of this.#lanes) {
+        if (!targets.some((target) => target.key === key)) this.#close(lane, true);
+      }
     }
-    const [delivery, ...others] = targets.map((target) => this.#deliver(this.#laneOf(target), push));
-    return others.length === 0 ? (delivery ?? DELIVERED) : Promise.all([delivery, ...others]);
+    return deliveries.length > 1 ? Promise.all(deliveries) : (deliveries[0] ?? DELIVERED);
   }
 
   /** Watches a page from before its first push. */
