@@ -29,7 +29,7 @@ export default defineConfig({
           globalSetup: "src/desktop/testing/build-first.ts",
           testTimeout: 120_000,
           hookTimeout: 120_000,
-          maxWorkers: 5,
+          maxWorkers: 3,
           // Another number of workers needs a turn of its own.
           sequence: { groupOrder: 1 },
         },
