@@ -1,3 +1,4 @@
+import { availableParallelism } from "node:os";
 import { defineConfig } from "vitest/config";
 import { buildConstants } from "./scripts/brand.mjs";
 
@@ -18,6 +19,8 @@ export default defineConfig({
           testTimeout: 120_000,
           // On a fresh machine one of them fetches an interpreter.
           hookTimeout: 120_000,
+          // They start thousands of programs. More at a time hinder each other, and take longer altogether.
+          maxWorkers: Math.min(4, Math.max(1, availableParallelism() - 1)),
         },
       },
       {
