@@ -1,22 +1,29 @@
-import { claimRegistryEntry } from "../../host/sessions/registry-store.ts";
+import { claimRegistryEntry, getEntry } from "../../host/sessions/registry-store.ts";
+import { writeFailure } from "../../host/state/state-directory.ts";
 import type { CloudEnvironmentRepository } from "../../shared/cloud/cloud-environments.ts";
 import type {
   CloudCloneAnswer,
   CloudDismissAnswer,
   CloudManifestAnswer,
 } from "../../shared/cloud/cloud-requests.ts";
+import { t } from "../../shared/language/ui-language.ts";
 import { CLOUD_FOLDER } from "../../shared/places/place.ts";
 import { sessionTitle } from "../../shared/prompts/prompt-text.ts";
 import { refusalOf } from "./sandbox-error.ts";
-import { createSandboxSession, readSandboxSession, type SessionWish } from "./sandbox-sessions.ts";
+import {
+  createSandboxSession,
+  readSandboxSession,
+  type SessionWish,
+  suspendSandboxSession,
+} from "./sandbox-sessions.ts";
 import { cloneRepository, dismissRepository, readManifest } from "./session-repositories.ts";
 
-/** A new computer in the cloud, with its session in the list under the same id. */
+/** A new computer in the cloud, with its session in the list under the same id. Fails when that can't be listed. */
 export async function createCloudSession(wish: SessionWish = {}) {
   const { sessionId, repositoryManifestVersion } = await createSandboxSession(wish);
   const now = Date.now();
   // A session that is already in the list keeps its entry.
-  claimRegistryEntry(sessionId, {
+  const isNew = claimRegistryEntry(sessionId, {
     cwd: CLOUD_FOLDER,
     title: sessionTitle(""),
     createdAt: now,
@@ -24,6 +31,13 @@ export async function createCloudSession(wish: SessionWish = {}) {
     harness: "vorq-cloud",
     ...(wish.model && { model: wish.model }),
   });
+  if (!isNew && !getEntry(sessionId)) {
+    // Nobody could find its computer again.
+    void suspendSandboxSession(sessionId).catch(() => undefined);
+    throw writeFailure(
+      t("Não foi possível salvar a sessão na nuvem.", "The cloud session could not be saved."),
+    );
+  }
   return { sessionId, repositoryManifestVersion };
 }
 

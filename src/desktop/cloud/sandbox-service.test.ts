@@ -1,7 +1,10 @@
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
 import { temporaryStore } from "../../host/files/temporary-folder.fixture.ts";
 import { saveDesktopSettings } from "../../host/settings/desktop-settings.ts";
+import { storeRoot } from "../../host/state/state-directory.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { cloudRequests } from "./cloud-requests.ts";
 import { cloudRepositories, createCloudSession } from "./cloud-sessions.ts";
@@ -161,4 +164,13 @@ test("a clone waits for the computer, and names its present start", async () => 
   gateway.play({ route, body: { ...session, status: "running" }, times: 1000 });
   await expect(clone()).rejects.toThrow("The session never became ready to clone (status: running).");
   expect(now).toBeGreaterThan(180_000);
+});
+
+test("a session that can't be listed here fails at once, and its computer goes to sleep", async () => {
+  writeFileSync(join(storeRoot(), "sessions.json"), "damaged");
+  expect(await ask("app/sandbox/create")).toEqual({
+    ok: false,
+    error: "The cloud session could not be saved.",
+  });
+  await expect.poll(() => gateway.requests.some(({ path }) => path.endsWith("/suspend"))).toBe(true);
 });
