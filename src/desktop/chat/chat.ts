@@ -2,7 +2,9 @@ import { desktopChatAnalyticsSink } from "../../host/analytics/desktop-analytics
 import type { Subsystem } from "../../host/bridge/subsystem.ts";
 import type { TranscriptSource } from "../../host/sessions/transcripts/transcript-file.ts";
 import { searchSessions } from "../../host/sessions/transcripts/transcript-search.ts";
+import { writeFailure } from "../../host/state/state-directory.ts";
 import { type ChatImageUpload, MAX_CHAT_IMAGES, UNSENT_IMAGES } from "../../shared/chat/chat.ts";
+import { t } from "../../shared/language/ui-language.ts";
 import { isImageMime } from "../../shared/prompts/media-types.ts";
 import { asArray, asNumber, asRecord, str } from "../../shared/text/json-values.ts";
 import type { Desktop } from "../desktop.ts";
@@ -57,8 +59,8 @@ export function chat({ shell, tell, analytics }: Pick<Desktop, "shell" | "tell" 
           UNSENT_IMAGES,
           (asArray(forgotten) ?? []).map((file) => ({ file: str(file) })),
         );
-        saveImages(UNSENT_IMAGES, readUploads(images));
-        return {};
+        if (saveImages(UNSENT_IMAGES, readUploads(images))) return {};
+        throw writeFailure(t("Não foi possível salvar imagens.", "Pictures could not be saved."));
       },
       "app/chat/search": async ({ query, limit, deep }) => ({
         results: await searchSessions(sourcesOf(conversations), str(query), {

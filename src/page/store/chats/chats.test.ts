@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, onTestFinished, test, vi } from "vitest";
 import type { ChatEvent, ChatMessage } from "../../../shared/chat/chat.ts";
 import { connectHost } from "../../host/bridge.ts";
 import { playRecording } from "../../host/play-recording.ts";
@@ -145,4 +145,24 @@ test("a message that the host has not taken when the workbench ends comes back w
   const chat = start(answers, keepDrafts(storage, memory())).chats.unsent.peek();
   await expect.poll(() => chat.images.peek()).toEqual([image]);
   expect(chat.text.peek()).toBe("what is this?");
+});
+
+test("a picture that could not be stored at first is stored once the disk has room", async () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const { files, answers } = pictureFiles();
+  const keep = answers["app/chat/keep"] as (params: object) => Record<string, never>;
+  let isFull = true;
+  const { chats } = start({
+    ...answers,
+    "app/chat/keep": (params) => {
+      if (isFull) throw new Error("The disk is full.");
+      return keep(params);
+    },
+  });
+  chats.unsent.peek().images.value = [image];
+  await vi.advanceTimersByTimeAsync(5000);
+  isFull = false;
+  await vi.advanceTimersByTimeAsync(5000);
+  expect([...files.keys()]).toEqual(["door.png"]);
 });

@@ -5,6 +5,9 @@ import { attachmentExtension, isImageMime } from "../../../shared/prompts/media-
 import type { Host } from "../../host/bridge.ts";
 import type { Chat } from "./chat.ts";
 
+/** The disk may have room again by then. */
+const AGAIN_AFTER_MS = 3000;
+
 /**
  * Stores the images of unsent messages through the host, since they are too large for a draft, which only contains
  * their names. Images that were `kept` before are loaded again.
@@ -16,6 +19,7 @@ export function keepImages(
 ): ReadonlySignal<readonly AttachmentReference[]> {
   const unread = signal(kept);
   let stored: readonly ChatImageUpload[] = [];
+  const attempts = signal(0);
   const comeBack = async () => {
     const read = (await Promise.all(kept.map((reference) => readImage(host, reference)))).flat();
     stored = [...stored, ...read];
@@ -27,13 +31,19 @@ export function keepImages(
   // The images stay stored, so the next start tries it again.
   if (kept.length > 0) void comeBack().catch(() => undefined);
   effect(() => {
+    attempts.value;
     const now = [...sentImages.value, ...images.value];
     const added = now.filter((image) => !stored.includes(image));
     const gone = stored.filter((image) => !now.includes(image));
     stored = now;
     if (added.length + gone.length === 0) return;
-    // The page still has the images.
-    host.request("app/chat/keep", { images: added, forgotten: gone.map(fileOf) }).catch(() => undefined);
+    host.request("app/chat/keep", { images: added, forgotten: gone.map(fileOf) }).catch(() => {
+      // The page still has the images.
+      setTimeout(() => {
+        stored = stored.filter((image) => !added.includes(image));
+        attempts.value++;
+      }, AGAIN_AFTER_MS);
+    });
   });
   return computed(() => [...unread.value, ...images.value.map(keptAs)]);
 }
