@@ -5,6 +5,7 @@ import { playRecording } from "../../host/play-recording.ts";
 import type { Recording } from "../../host/recording.ts";
 import { keepDrafts } from "../kept/kept-drafts.ts";
 import { memory } from "../kept/storage.fixture.ts";
+import { openWorkbench, write } from "../workbench.fixture.ts";
 import { createChats } from "./chats.ts";
 
 const message = (id: string, role: ChatMessage["role"], content: string): ChatMessage => ({
@@ -145,6 +146,31 @@ test("a message that the host has not taken when the workbench ends comes back w
   const chat = start(answers, keepDrafts(storage, memory())).chats.unsent.peek();
   await expect.poll(() => chat.images.peek()).toEqual([image]);
   expect(chat.text.peek()).toBe("what is this?");
+});
+
+test("a chat's text stays stored when a session begins, also if the page was read again during the last question", async () => {
+  let take = () => {};
+  const { chats, conversation, layout, sessions } = openWorkbench({
+    "app/chat/list": { conversations: [] },
+    "app/chat/load": created,
+    "app/chat/send": () =>
+      new Promise((resolve) => {
+        take = () => resolve({ message: message("q", "user", "why"), answering: "a" });
+      }),
+    "agent/start": { sessionId: "new" },
+  });
+  const chat = chats.open("c");
+  await expect.poll(() => chat.history.peek()).toBe("read");
+  chat.text.value = "why";
+  const sent = chats.send(chat);
+  await sessions.refresh(true);
+  take();
+  await sent;
+  chat.text.value = "half a thought";
+  const session = sessions.draft();
+  write(session, "Begin");
+  await conversation.send(session);
+  expect(layout.draftOf("chat c").text).toBe("half a thought");
 });
 
 test("a picture that could not be stored at first is stored once the disk has room", async () => {

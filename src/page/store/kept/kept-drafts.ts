@@ -195,6 +195,9 @@ export function keepDrafts(storage: Store, windowStorage: Store): KeptDrafts {
 /** Whether this is the id of a session that doesn't exist yet. */
 export const isUnbegun = (sessionId: string) => sessionId.startsWith(DRAFT_PREFIX);
 
+/** Whether texts under this key wait for an agent's session; a chat's key has several words. */
+export const isOfSession = (key: string) => sessionIn(key) === key && !isUnbegun(key);
+
 /** Texts beside the console are stored under a name that ends with the session's id. */
 const sessionIn = (key: string) => key.slice(key.lastIndexOf(" ") + 1);
 

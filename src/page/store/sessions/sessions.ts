@@ -2,7 +2,7 @@ import { type ReadonlySignal, type Signal, untracked } from "@preact/signals";
 import type { AgentEvent, SessionMeta } from "../../../shared/protocol/agent-events.ts";
 import type { BridgePush } from "../../../shared/protocol/bridge-push.ts";
 import type { Host } from "../../host/bridge.ts";
-import { isUnbegun } from "../kept/kept-drafts.ts";
+import { isOfSession } from "../kept/kept-drafts.ts";
 import type { Layout } from "../kept/layout.ts";
 import { applyAgentEvent } from "../session/agent-events.ts";
 import { takeBack } from "../session/history.ts";
@@ -127,7 +127,7 @@ async function refresh(known: KnownSessions, hasMissed: boolean): Promise<void> 
   const isStarting = (draftId: string) => activity.activities.peek()[draftId]?.state === "running";
   for (const id of layout.writtenFor()) if (!isStarting(id)) returnUnbegun(known, id);
   // Sessions with waiting messages are opened, since those are sent when the turn ends.
-  for (const id of layout.followUps().keys()) if (!isUnbegun(id)) openSession(known, id);
+  for (const id of layout.followUps().keys()) if (isOfSession(id)) openSession(known, id);
   const shown = layout.panes.peek();
   const behind = opened.all().filter((session) => hasMissed || readings.isBehind(session));
   const isShown = (session: Session) => shown.includes(session.id.peek() ?? "");
