@@ -8,6 +8,8 @@ import { isInUse, takeChoices } from "./opened-sessions.ts";
 /** Sets the session's id, at its start or after the person has gone back to an earlier request. */
 export function nameSession(known: KnownSessions, session: Session, sessionId: string): void {
   known.opened.addKey(session, sessionId);
+  // This page itself has sent what an earlier one had stored.
+  known.layout.perhapsSent.delete(session.draftId);
   if (session.id.peek() !== null) void readMarks(known, session, sessionId);
   session.id.value = sessionId;
   known.starting.value = known.starting.peek().filter((other) => other !== session);

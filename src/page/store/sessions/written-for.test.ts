@@ -34,7 +34,7 @@ async function begin(storage = memory(), sessions: readonly SessionMeta[] = []) 
     layout.save();
     return begin(storage, listed);
   };
-  return { ...workbench, session, again };
+  return { ...workbench, session, again, vorq };
 }
 
 const placeOf = ({ folder, mode, model }: Session) => [folder.value, mode.value, model.value];
@@ -124,4 +124,20 @@ test("a chat's question waits for the model that was chosen for it", async () =>
   chat.text.value = "why?";
   const { chats } = await first.again();
   expect([chats.unsent.value.text.value, chats.unsent.value.model.value]).toEqual(["why?", "atlas"]);
+});
+
+test("what is begun next stays as it is when a request with a picture from before a restart has begun", async () => {
+  const first = await begin();
+  const attachments = [{ path: "/a.png", width: 1, height: 1 }];
+  first.session.writing.value = { text: "What is this?", references: [], attachments };
+  const { conversation, projects, session, sessions, vorq } = await first.again();
+  expect(session.draftId).toBe(first.session.draftId);
+  void conversation.send(session);
+  const next = sessions.draft();
+  projects.choose(next, "/blog");
+  write(next, "What");
+  vorq.play.push({ kind: "session-adopted", draftId: session.draftId, sessionId: "s1", turnId: "t" });
+  vorq.play.push({ kind: "sessions-changed", sessions: [{ ...META, formerIds: [session.draftId] }] });
+  await vi.waitFor(() => expect(sessions.list.value).toHaveLength(1));
+  expect([next.writing.value.text, next.isPlaced]).toEqual(["What", true]);
 });
