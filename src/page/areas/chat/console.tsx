@@ -2,6 +2,7 @@ import { effect, useComputed } from "@preact/signals";
 import { useLayoutEffect, useRef } from "preact/hooks";
 import type { ChatImageUpload } from "../../../shared/chat/chat.ts";
 import { isCustomModel } from "../../../shared/models/harness-provider.ts";
+import { NotKept } from "../../pieces/not-kept.tsx";
 import type { Settings } from "../../store/account/settings.ts";
 import type { Chat } from "../../store/chats/chat.ts";
 import { consoleToolsOf, useWorkbench } from "../../store/workbench.ts";
@@ -28,6 +29,7 @@ export function ChatConsole({ chat }: { chat: Chat }) {
   const isAnswering = chat.answering.value !== null;
   return (
     <div class="console-place" ref={place}>
+      <NotKept />
       <div class={`console${isDropping ? " dropping" : ""}`} data-region>
         {chat.images.value.length > 0 && <Attached chat={chat} />}
         {chat.images.value.length > 0 && !models.takesImages(modelOf(chat, settings)) && (

@@ -3,6 +3,7 @@ import type { ComponentChildren } from "preact";
 import { useId, useLayoutEffect, useRef } from "preact/hooks";
 import type { GitPrep } from "../../../../shared/git/repo-info.ts";
 import { CLOUD_FOLDER, isElsewhere } from "../../../../shared/places/place.ts";
+import { NotKept } from "../../../pieces/not-kept.tsx";
 import type { Session } from "../../../store/session/session.ts";
 import { consoleToolsOf, useWorkbench } from "../../../store/workbench.ts";
 import { hasContent } from "../../../store/writing/writing.ts";
@@ -61,11 +62,7 @@ export function Console({ session, children, git, waits = false }: ConsoleProps)
     <div class="console-place" ref={place}>
       {!isNew && <FollowUps session={session} />}
       {layout.tooLong.value.has(session.id.value ?? "") && <p class="too-long">{texts.tooLong()}</p>}
-      {layout.keepingProblem.value && (
-        <p class="too-long">
-          {layout.keepingProblem} {texts.notKept()}
-        </p>
-      )}
+      <NotKept />
       <div class={`console${isDropping ? " dropping" : ""}`} data-region>
         {(isDropping || children) && (
           <div class="state">{isDropping ? attachmentTexts.drop() : children}</div>

@@ -47,11 +47,6 @@ export const texts = {
       "Este texto é longo demais para ficar salvo aqui. Envie-o antes de fechar a janela.",
       "This text is too long to be saved here. Send it before you close the window.",
     ),
-  notKept: () =>
-    text(
-      "O que você escreve ainda não está salvo e se perde se você fechar a janela.",
-      "What you write is not saved yet, and is lost if you close the window.",
-    ),
   later: () => text("Depois:", "Next:"),
   delivering: () => text("Entregando:", "Delivering:"),
   editLater: () => text("Editar", "Edit"),
