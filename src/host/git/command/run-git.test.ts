@@ -58,7 +58,20 @@ test("what git adds to a repository is flushed, so that a power failure leaves n
   await runGit(["init", "-q"], folder);
   writeFileSync(join(folder, "file"), "text");
   await runGit(["add", "file"], folder, undefined, { GIT_TRACE2_EVENT: trace });
-  expect(readFileSync(trace, "utf8")).toContain("fsync/hardware-flush");
+  expect(readFileSync(trace, "utf8")).toContain("hardware-flush");
+});
+
+test.each([
+  ["2.34.1", "core.fsyncObjectFiles=true"],
+  ["2.55.0", "core.fsync=committed"],
+])("git %s is told to flush in its own words", async (version, setting) => {
+  const { folder, environment } = fakeGit(`[ "$1" = version ] && echo "git version ${version}" || echo "$@"`);
+  vi.stubEnv("PATH", environment.PATH);
+  vi.resetModules();
+  const { runGit: runThisGit } = await import("./run-git.ts");
+  const { stdout } = await runThisGit(["add", "file"], folder);
+  vi.unstubAllEnvs();
+  expect(stdout.match(/core\.fsync\w*=\w+/)?.[0]).toBe(setting);
 });
 
 test("output past the cap stops git and keeps what fitted", async () => {

@@ -1,7 +1,8 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { type ChildProcess, execFile, spawn } from "node:child_process";
 import { closeSync, existsSync } from "node:fs";
 import { devNull } from "node:os";
 import { win32 } from "node:path";
+import { promisify } from "node:util";
 import { fileText } from "../../files/file-text.ts";
 import { openOutputPipes } from "../../streams/output-pipe.ts";
 import type { GitResult } from "./git-result.ts";
@@ -39,12 +40,22 @@ export interface GitRunOptions {
   started?: (pid: number) => void;
 }
 
-const QUIET = ["core.fsmonitor=false", "safe.bareRepository=explicit"].flatMap((rule) => ["-c", rule]);
+const rules = (...settings: string[]) => settings.flatMap((setting) => ["-c", setting]);
+/** Before version 2.36 every value of the first but an empty one names a program. */
+const QUIET = rules("core.fsmonitor=", "safe.bareRepository=explicit");
 /**
  * By default git does not flush new objects to the disk, and after a power failure an empty one makes the whole
- * repository unusable.
+ * repository unusable. Versions before 2.36 only know another setting, of which the later ones warn.
  */
-const LASTING = ["core.fsync=committed", "core.fsyncMethod=batch"].flatMap((rule) => ["-c", rule]);
+let lasting = rules("core.fsync=committed", "core.fsyncMethod=batch");
+let versionKnown: Promise<void> | undefined;
+
+async function askVersion(): Promise<void> {
+  const { stdout } = await promisify(execFile)(gitProgram(), ["version"], { timeout: TIMEOUT_MS });
+  const [major = 0, minor = 0] = (/\d+\.\d+/.exec(stdout)?.[0] ?? "").split(".").map(Number);
+  if (major === 2 && minor < 36) lasting = rules("core.fsyncObjectFiles=true");
+}
+
 const NO_HOOKS = ["-c", `core.hooksPath=${devNull}`];
 
 /**
@@ -67,7 +78,7 @@ export function gitProgram(environment = process.env, platform: string = process
 export function quietGit(args: readonly string[], chosen = false, environment = ambientEnvironment()) {
   return {
     program: gitProgram(),
-    args: [...QUIET, ...LASTING, ...(chosen ? [] : NO_HOOKS), ...args],
+    args: [...QUIET, ...lasting, ...(chosen ? [] : NO_HOOKS), ...args],
     env: {
       ...environment,
       ...(chosen ? withEnglishWords(environment) : { LC_ALL: "C" }),
@@ -106,6 +117,9 @@ export async function runGit(
   let timedOut = false;
   let overflowed = false;
 
+  // A git that can't be asked says itself below what is wrong.
+  versionKnown ??= askVersion().catch(() => undefined);
+  await versionKnown;
   // Hooks may open their output by name.
   const pipes = runsHooks ? await openOutputPipes(2) : [];
 
