@@ -51,7 +51,7 @@ test("a repository that git does not open is told from a folder without one", as
   const without = temporaryFolder();
   expect(await repositoryRefusal(join(root, "src"))).toBeUndefined();
   writeFiles(without, { "worktree/.git": "gitdir: /gone/.git/worktrees/worktree\n", "begun/.git/x": "" });
-  expect(await repositoryRefusal(join(without, "worktree"))).toMatch(/repository: \/gone\/.*\)$/);
+  expect(await repositoryRefusal(join(without, "worktree"))).toMatch(/not a git repository: /);
   expect(await repositoryRefusal(join(without, "begun"))).toBeUndefined();
   // The same as for a repository that belongs to another user.
   git(root, "config", "core.repositoryFormatVersion", "99");
@@ -100,12 +100,15 @@ test.each([
   expect(existsSync(proof)).toBe(false);
 });
 
-test("a filter whose name is not text can't be left out, so git looks at nothing", async () => {
+test.each([
+  ["is not text", "f\xff"],
+  ["git reads as another one", "f=g"],
+])("a filter whose name %s can't be left out, so git looks at nothing", async (_, name) => {
   setLanguage("en");
   const root = temporaryRepository({ "a.txt": "a" });
   const proof = join(root, "..", "proof");
-  writeFileSync(join(root, ".gitattributes"), Buffer.from("*.txt filter=f\xff\n", "latin1"));
-  const config = `[filter "f\xff"]\nclean = "touch ${proof} #"\n`;
+  writeFileSync(join(root, ".gitattributes"), Buffer.from(`*.txt filter=${name}\n`, "latin1"));
+  const config = `[filter "${name}"]\nclean = "touch ${proof} #"\n`;
   appendFileSync(join(root, ".git/config"), Buffer.from(config, "latin1"));
   writeFileSync(join(root, "a.txt"), "b");
   for (const look of [() => repoInfo(root), () => repoChanges(root, "HEAD")]) {

@@ -83,15 +83,8 @@ async function ownConfiguration(
 ): Promise<{ environment: Record<string, string>; origin: string | undefined }> {
   try {
     const settings = await gitSettings(dir);
-    const environment: Record<string, string> = {};
-    let count = 0;
-    for (const { name, isOwn } of settings) {
-      if (!isOwn || !name.startsWith("filter.")) continue;
-      environment[`GIT_CONFIG_KEY_${count}`] = systemName(name);
-      environment[`GIT_CONFIG_VALUE_${count}`] = name.endsWith(".required") ? "false" : "";
-      count += 1;
-    }
-    environment.GIT_CONFIG_COUNT = String(count);
+    const filters = settings.filter(({ name, isOwn }) => isOwn && name.startsWith("filter."));
+    const environment = { GIT_CONFIG_PARAMETERS: filters.map(({ name }) => replacement(name)).join(" ") };
     const origin = settings.findLast(({ name }) => name === "remote.origin.url");
     return { environment, origin: origin?.value.trim() };
   } catch (error) {
@@ -105,6 +98,13 @@ async function ownConfiguration(
       t("Verifique o arquivo “config” na pasta .git.", "Check the “config” file in the .git folder."),
     );
   }
+}
+
+/** What replaces a filter's setting, in the form that every version of git reads. It has no way to write a "=". */
+function replacement(name: string): string {
+  if (name.includes("=")) throw new Error(`Git can't be told to leave out the setting ${name}.`);
+  const setting = `${systemName(name)}=${name.endsWith(".required") ? "false" : ""}`;
+  return `'${setting.replaceAll("'", "'\\''")}'`;
 }
 
 export interface RepositoryFolders {
