@@ -225,7 +225,10 @@ function marketplacesOf(
     .sort(([a], [b]) => (a < b ? -1 : 1))
     .map(([name, { source, installLocation, lastUpdated }]): MarketplaceInfo => {
       const read = registeredMarketplace(name, root, registry);
-      for (const plugin of read.marketplace?.plugins ?? []) {
+      const { plugins = [], skippedReasons = [] } = read.marketplace ?? {};
+      // The reason matters to the person once there is nothing to install.
+      const error = "error" in read ? read.error : plugins.length === 0 ? skippedReasons[0] : undefined;
+      for (const plugin of plugins) {
         const id = pluginId(plugin.name, name);
         if (Object.hasOwn(registry.plugins, id)) continue;
         const { source: _, author: _author, ...described } = plugin;
@@ -237,9 +240,9 @@ function marketplacesOf(
       }
       return {
         ...{ name, source, installLocation, lastUpdated },
-        pluginCount: read.marketplace?.plugins.length ?? 0,
+        pluginCount: plugins.length,
         official: name === OFFICIAL_MARKETPLACE_NAME || isOfficialSource(source),
-        ...("error" in read && { error: read.error }),
+        ...(error !== undefined && { error }),
       };
     });
   if (!marketplaces.some(({ official }) => official)) {
