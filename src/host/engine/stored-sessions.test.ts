@@ -67,6 +67,18 @@ test("what the agent had not got when the workbench was closed is there again", 
   expect((await host.agent.timeline(id)).unsent).toMatchObject([{ text: "and that" }]);
 });
 
+test("a command that still waited for approval when the workbench was closed wasn't refused by anybody", async () => {
+  const { sessionId } = await host.agent.start({
+    ...host.turn("run `rm -rf old`"),
+    permissionMode: "always-ask",
+  });
+  await host.next("permission-asked");
+  await host.restart();
+  const { entries } = await host.agent.timeline(sessionId);
+  const calls = entries.flatMap((entry) => (entry.kind === "tool" ? [entry.tool] : []));
+  expect(calls).toEqual([expect.not.objectContaining({ refused: true })]);
+});
+
 test("without its folder a conversation can be read, and a start names the folder", async () => {
   const id = await stored();
   renameSync(host.cwd, `${host.cwd}-moved`);

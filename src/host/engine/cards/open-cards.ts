@@ -50,7 +50,8 @@ export function declinePermission(engine: Engine, session: LiveSession, requestI
   const { permissions } = session.cards;
   const ask = permissions.get(requestId);
   if (!ask) return false;
-  keepRefusal(engine, session, ask.request);
+  // When the agent has ended, nobody refused anything: its call was interrupted.
+  if (session.child.alive) keepRefusal(engine, session, ask.request);
   if (ask.respond) ask.respond(false);
   else if (!refuse(engine, session, permissionResponse(ask, false)))
     return permissions.get(requestId) !== ask;
