@@ -1,6 +1,9 @@
 import { effect } from "@preact/signals";
+import { isElsewhere } from "../../shared/places/place.ts";
+import { isProjectless } from "../../shared/sessions/projectless-folder.ts";
 import type { Workbench } from "../store/workbench.ts";
 import { turnMarks } from "../ui/mark.tsx";
+import { tellFoldersApart } from "../words/folders.ts";
 
 /**
  * Reads everything at the start, and again when pushes were missed. When the person returns to the window, it only
@@ -39,6 +42,10 @@ export function keepFresh({
   // Working copies are listed under the project from which they were made.
   effect(() => {
     void projects.findCopies(sessions.list.value.map(({ cwd }) => cwd)).catch(console.error);
+  });
+  effect(() => {
+    const folders = [...projects.recent.value, ...sessions.list.value.map(({ cwd }) => cwd)];
+    tellFoldersApart(folders.filter((folder) => !isElsewhere(folder) && !isProjectless(folder)));
   });
   effect(() => {
     account.signIn.value.revision;
