@@ -1,6 +1,7 @@
 import { useEffect } from "preact/hooks";
 import type { SessionMeta } from "../../../shared/protocol/agent-events.ts";
 import type { MenuEntry } from "../../../shared/protocol/requests.ts";
+import { isProjectless } from "../../../shared/sessions/projectless-folder.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { folderAppEntries, openPickedApp } from "../../store/places/folder-apps.ts";
 import { placeAreas, useWorkbench, type Workbench } from "../../store/workbench.ts";
@@ -92,7 +93,11 @@ export function DeleteDialog({ meta, close }: { meta: SessionMeta; close: () => 
   }, [projects, cwd, isInCopy]);
   const repo = projects.repositories.value.get(cwd);
   const branch = repo && !repo.isDetached ? repo.currentBranch : "";
-  const detail = isInCopy ? texts.deleteDetailOfCopy(title, cwd, branch) : texts.deleteDetail(title);
+  // Without the session, nothing else names a folder that was made for it.
+  const detail =
+    isInCopy || isProjectless(cwd)
+      ? texts.deleteDetailOfOwnFolder(title, cwd, branch)
+      : texts.deleteDetail(title);
   const remove = () =>
     attempt(workbench, () => workbench.host.request("sessions/delete", { sessionId: meta.id }));
   return (

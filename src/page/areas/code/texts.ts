@@ -43,7 +43,7 @@ export const texts = {
       `A conversa “${title}” é apagada. Os arquivos da pasta ficam como estão.`,
       `The conversation “${title}” is deleted. The files in its folder stay as they are.`,
     ),
-  deleteDetailOfCopy: (title: string, folder: string, branch: string) =>
+  deleteDetailOfOwnFolder: (title: string, folder: string, branch: string) =>
     text(
       `A conversa “${title}” é apagada. O trabalho dela continua em ${folder}${branch && `, na branch ${branch}`}.`,
       `The conversation “${title}” is deleted. Its work stays in ${folder}${branch && `, on branch ${branch}`}.`,
