@@ -2,7 +2,13 @@ import { request as requestHttp } from "node:http";
 import { Readable } from "node:stream";
 import { StringDecoder } from "node:string_decoder";
 import { t } from "../../../src/shared/language/ui-language.ts";
-import { asArray, asRecord, asString, type JsonRecord } from "../../../src/shared/text/json-values.ts";
+import {
+  asArray,
+  asRecord,
+  asString,
+  type JsonRecord,
+  parseJson,
+} from "../../../src/shared/text/json-values.ts";
 
 const MAX_ERROR_CHARACTERS = 2000;
 /** Shorter header values aren't keys, but a version or a placeholder for a local server. */
@@ -65,7 +71,7 @@ export async function* postForEvents(
   });
   const type = String(response.headers["content-type"]);
   // Some servers report an error with status 200.
-  if (response.statusCode !== 200 || type.includes("json")) throw await refusal(response, headers);
+  if (response.statusCode !== 200 || type.includes("json")) throw await refusal(response, headers, target);
   if (!type.includes("text/event-stream")) {
     response.destroy();
     throw new ModelFailure(
@@ -244,6 +250,7 @@ const UNPAID = /credit balance|insufficient.(?:credits?|balance|quota|funds)|bil
 async function refusal(
   response: import("node:http").IncomingMessage,
   sent: Record<string, string>,
+  { origin, pathname }: URL,
 ): Promise<ModelFailure> {
   const { statusCode: status = 0, headers } = response;
   let body = "";
@@ -251,7 +258,9 @@ async function refusal(
     body += chunk.toString("utf8");
     if (body.length > MAX_ERROR_CHARACTERS) break;
   }
-  const reason = withoutSecrets(errorText(body), sent);
+  // A model's server answers in JSON. Anything else is often a wrong address, so that is named.
+  const asked = parseJson(body) === undefined ? ` (${origin}${pathname})` : "";
+  const reason = withoutSecrets(errorText(body) + asked, sent);
   // Some servers also answer 429 to a request that is too long for the person's account at any time.
   const isTooLong = status === 429 && /request too large|tokens must be reduced/i.test(reason);
   const isBusy = isPassing(status) && !isTooLong;
@@ -301,7 +310,8 @@ export function errorText(body: string): string {
     if (message && wrapped) return `${message}: ${errorText(wrapped)}`;
     if (message) return about && !message.includes(about) ? `${message} (${about})` : message;
   } catch {
-    // Not JSON: shown unchanged.
+    // Not JSON: shown unchanged, except a web page.
   }
-  return body.trim().slice(0, MAX_ERROR_CHARACTERS) || t("(sem motivo)", "(no reason given)");
+  const text = /<title>([^<]+)/i.exec(body)?.[1] ?? body;
+  return text.trim().slice(0, MAX_ERROR_CHARACTERS) || t("(sem motivo)", "(no reason given)");
 }

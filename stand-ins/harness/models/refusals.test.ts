@@ -25,6 +25,11 @@ test("an error in a list is told in its own words", () => {
   expect(errorText(JSON.stringify([{ error }]))).toBe("API key not valid.");
 });
 
+test("of a web page only its title is told", () => {
+  const page = "<html><head><title>404 Not Found</title></head><body><h1>404 Not Found</h1></body></html>";
+  expect(errorText(page)).toBe("404 Not Found");
+});
+
 test("a call that its server can't read is no fault of the conversation", () => {
   const error = { message: "Failed.", type: "invalid_request_error", code: "tool_use_failed" };
   expect(failureIn({ error })).toMatchObject({ passes: {}, refused: "request" });
