@@ -12,7 +12,7 @@ declare const window: PageWindow;
 export function guardKeys(reporter: string, topReports: boolean): void {
   const report = (globalThis as unknown as Record<string, (message: string) => void>)[reporter];
   const editing = /^([abcivxyz]|Arrow.*|Home|End|Backspace|Delete|Enter|Insert|Control|Meta|Shift|Alt)$/i;
-  const editingWithShift = /^([vz]|Arrow.*|Home|End|Backspace|Delete|Enter|Insert|Control|Meta|Shift|Alt)$/i;
+  const editingWithShift = /^([vz]|Arrow.*|Home|End|Backspace|Enter|Insert|Control|Meta|Shift|Alt)$/i;
   window.addEventListener(
     "keydown",
     (event: PageEvent) => {
