@@ -14,9 +14,16 @@ const reads = verbs(
   ["Reading the page", "Read the page", "read the page"],
 );
 
-/** Words for the agent's actions on an open page, by the action's name. */
+const looksAtPages = verbs(
+  ["Vendo as páginas abertas", "Viu as páginas abertas", "ver as páginas abertas"],
+  ["Looking at the open pages", "Looked at the open pages", "look at the open pages"],
+);
+
+/** Words for the agent's actions on open pages, by the action's name. */
 export const BROWSER_VERBS: ReadonlyMap<unknown, Verbs> = new Map(
   Object.entries({
+    attach_session: looksAtPages,
+    list_tabs: looksAtPages,
     read_page: reads,
     read_console: reads,
     screenshot: reads,
@@ -47,6 +54,14 @@ export const BROWSER_VERBS: ReadonlyMap<unknown, Verbs> = new Map(
     reload: verbs(
       ["Recarregando a página", "Recarregou a página", "recarregar a página"],
       ["Reloading the page", "Reloaded the page", "reload the page"],
+    ),
+    resize_viewport: verbs(
+      ["Mudando o tamanho da página", "Mudou o tamanho da página", "mudar o tamanho da página"],
+      ["Resizing the page", "Resized the page", "resize the page"],
+    ),
+    close_tab: verbs(
+      ["Fechando a página", "Fechou a página", "fechar a página"],
+      ["Closing the page", "Closed the page", "close the page"],
     ),
   }),
 );
