@@ -251,8 +251,11 @@ function Outcome({ change, changes }: { change: CommitChange; changes: Changes }
   if (conflict) return <>{texts.isConflicted()}</>;
   // A file that was only removed from the index is new again.
   if (!untracked && (indexStatus === "D" || worktreeStatus === "D")) return <>{texts.isDeleted()}</>;
+  if (from && !lines?.added && !lines?.removed) {
+    const folder = path.slice(0, path.lastIndexOf("/") + 1);
+    return <>{texts.isRenamed(from.startsWith(folder) ? from.slice(folder.length) : from)}</>;
+  }
   if (lines) return <Counts {...lines} />;
-  if (from) return <>{texts.isRenamed(from)}</>;
   return <>{untracked || indexStatus === "A" ? texts.isNew() : ""}</>;
 }
 
