@@ -82,6 +82,8 @@ function useMedia(condition: string): boolean {
     const media = window.matchMedia(condition);
     const look = () => setMet(media.matches);
     media.addEventListener("change", look);
+    // The window may have changed its size since the first drawing.
+    look();
     return () => media.removeEventListener("change", look);
   }, [condition]);
   return isMet;
