@@ -1,5 +1,5 @@
 import { Lexer, type Token, Tokenizer, type Tokens, type TokensList } from "marked";
-import { aboveFormula, displayedFormula, withFormulas, withoutFormulas } from "./formulas.ts";
+import { displayedFormula, formulaBelow, withFormulas, withoutFormulas } from "./formulas.ts";
 
 /** A text as Markdown blocks; unchanged blocks stay the same objects while the text grows. */
 export interface Reading {
@@ -127,7 +127,8 @@ class HastyTokenizer extends Tokenizer {
   }
 
   override paragraph(source: string) {
-    return super.paragraph(aboveFormula(source));
+    const [paragraph = ""] = this.rules.block.paragraph.exec(source.slice(0, LONGEST_PARAGRAPH)) ?? [];
+    return super.paragraph(source.slice(0, formulaBelow(paragraph, source)));
   }
 
   override list(source: string) {

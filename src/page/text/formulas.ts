@@ -5,6 +5,10 @@ const OPENING = / {0,3}(\$\$|\\\[|\\begin(?=\{))/;
 const OPENS = new RegExp(`^${OPENING.source}`);
 const OPENS_BELOW = new RegExp(`\\n(?=${OPENING.source})`, "g");
 const EMPTY_LINE = /\n[ \t]*\n/;
+/**
+ * A formula ends within so many characters: comparing each opening with all that follows would take quadratic time.
+ */
+const LONGEST = 5000;
 
 /** Escaped brackets and prices contain none of this. */
 const isTex = (text: string) => /\\[a-z]|\^|(?<!\\)_/i.test(text);
@@ -16,24 +20,24 @@ const isTex = (text: string) => /\\[a-z]|\^|(?<!\\)_/i.test(text);
 export function displayedFormula(source: string): string | undefined {
   const [begin = "", opening = ""] = OPENS.exec(source) ?? [];
   if (!opening) return undefined;
-  const end = EMPTY_LINE.exec(source)?.index;
-  const part = source.slice(0, end);
+  const near = source.slice(0, LONGEST);
+  const end = EMPTY_LINE.exec(near)?.index;
+  const part = near.slice(0, end);
   if (opening === "\\[" && !isTex(part.slice(begin.length))) return undefined;
   const close = part.indexOf(CLOSES[opening] ?? "", begin.length);
-  if (close < 0) return end === undefined ? part : undefined;
-  const [rest = ""] = /[^\n]*/.exec(part.slice(close + 2)) ?? [];
+  if (close < 0) return end === undefined && near === source ? part : undefined;
+  const [rest = ""] = /[^\n]*/.exec(source.slice(close + 2)) ?? [];
   // A sentence goes on behind it.
   if (opening !== "\\begin" && !/^[.,;:]?[ \t]*$/.test(rest)) return undefined;
-  return part.slice(0, close + 2 + rest.length);
+  return source.slice(0, close + 2 + rest.length);
 }
 
-/** Ends a text that begins with a paragraph above the formula that follows without an empty line. */
-export function aboveFormula(source: string): string {
-  const paragraph = source.slice(0, EMPTY_LINE.exec(source)?.index);
+/** Where in a paragraph a formula begins that follows without an empty line. It may be longer than the paragraph. */
+export function formulaBelow(paragraph: string, source: string): number | undefined {
   for (const { index } of paragraph.matchAll(OPENS_BELOW)) {
-    if (displayedFormula(source.slice(index + 1)) !== undefined) return source.slice(0, index + 1);
+    if (displayedFormula(source.slice(index + 1)) !== undefined) return index + 1;
   }
-  return source;
+  return undefined;
 }
 
 const IN_SENTENCE =

@@ -46,9 +46,11 @@ test("a text that cannot be read or drawn for its depth is shown as it stands", 
 test.each([
   ["a log behind a list's item", `- first\n- a\n${" a\n".repeat(60_000)}`, ["list", "paragraph"]],
   ["signs without end", "*a_".repeat(6600), ["paragraph"]],
+  ["formulas between code", "$$```\n```\n".repeat(3000), ["paragraph", "code"]],
+  ["formulas without end", `a\n${"\\[ a\n".repeat(20_000)}`, ["paragraph"]],
 ])("%s is read at once", (_, text, types) => {
   const begun = performance.now();
-  expect(readBlocks(text).blocks.map(({ type }) => type)).toEqual(types);
+  expect([...new Set(readBlocks(text).blocks.map(({ type }) => type))]).toEqual(types);
   expect(performance.now() - begun).toBeLessThan(1000);
 });
 
