@@ -186,10 +186,14 @@ class LineEmitter implements Emitter {
 const highlighter = core.newInstance();
 highlighter.configure({ __emitter: LineEmitter });
 
+/** Longer lines are data. The rules of some languages look at all that follows from each character of a line. */
+const LONGEST_LINE = 2000;
+
 /** The coloured lines of code. `language` is the name of a language or a file extension. */
 export function highlightedLines(code: string, language: string): Run[][] {
   const name = languageName(language);
-  if (!name || code.length > MOST_COLOURED) return plainLines(code);
+  const isData = code.length > MOST_COLOURED || code.split("\n").some(({ length }) => length > LONGEST_LINE);
+  if (!name || isData) return plainLines(code);
   const { _emitter: emitter } = highlighter.highlight(code, { language: name, ignoreIllegals: true });
   return emitter instanceof LineEmitter ? emitter.lines : plainLines(code);
 }

@@ -107,4 +107,7 @@ test("colours never change the code", () => {
   const html = highlightedLines(page, "html");
   expect(html.map((runs) => runs.map(({ text }) => text).join("")).join("\n")).toBe(page);
   expect(highlightedLines("x", "constructor")).toEqual([[{ text: "x", tone: "" }]]);
+  // Colouring it would take seconds.
+  const data = "0x".repeat(19_000);
+  expect(highlightedLines(data, "ini")).toEqual([[{ text: data, tone: "" }]]);
 });
