@@ -8,7 +8,7 @@ const UNSEEN =
   /(?<!\p{Extended_Pictographic}\p{Emoji_Modifier}?\ufe0f?)(?:\u200d|\ufe0f)|(?!\n|\t| |\u200d|\ufe0f)[\p{Cc}\p{Default_Ignorable_Code_Point}\p{Z}\u2800]/gu;
 /** So many empty lines would push the text after them out of sight. */
 const EMPTY_LINES = /\n(?:[ \t]*\n){4,}/g;
-const GAP = /[ \t]{40,}(?=\S)/g;
+const GAP = /(?<![ \t])[ \t]{40,}(?=\S)/g;
 
 /** Makes invisible characters and long gaps visible, in a text that the person has to approve. */
 export function revealed(source: string): string {
