@@ -36,6 +36,12 @@ test.each([
   ],
 ])("%j", (text, visible) => expect(redactExecutionTraceContent(text)).toBe(visible));
 
+test("a text that is made to take long takes no time", () => {
+  const begun = performance.now();
+  redactExecutionTraceContent("myauthorization=".repeat(20_000));
+  expect(performance.now() - begun).toBeLessThan(2000);
+});
+
 test("an id that looks like a credential is none", () => {
   expect(identifier("ses_1:a/b@c+d")).toBe("ses_1:a/b@c+d");
   for (const value of ["a b", "", "x".repeat(513), "secret:abc", key("AKIA", "ABCDEFGHIJKLMNOP"), 7]) {

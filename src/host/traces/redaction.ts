@@ -10,9 +10,12 @@ const PUBLISHED_TOKEN =
 // Also matches a run that only begins like a token and has no dot, so that the search does not start again at each of
 // its letters.
 const JSON_WEB_TOKEN = /\beyJ[\w-]*(?:\.[\w-]+\.[\w-]+\b)?/g;
-/** Also in a tool's arguments, where quotes have backslashes before them. */
-const SECRET_VALUE =
-  /(authorization|password|passwd|(?<=[_-])pass|secret|credential|cookie(?:header)?|(?:api|access|secret|private)[_-]?key(?:_base)?|token)(\\*["']?\s*[:=]\s*)(?:\\*"[^"\r\n]*"|'[^'\r\n]*'|[^\s,;&}]+)/gi;
+/**
+ * The end of a secret's name, up to its value. Also in a tool's arguments, where quotes have backslashes before them.
+ */
+const SECRET_NAME =
+  /(authorization|password|passwd|(?<=[_-])pass|secret|credential|cookie(?:header)?|(?:api|access|secret|private)[_-]?key(?:_base)?|token)\\*["']?\s*[:=]\s*/gi;
+const VALUE = /\\*"[^"\r\n]*"|'[^'\r\n]*'|[^\s,;&}]+/y;
 /** A scheme and its value, wherever the header is named. */
 const AUTHORIZATION = /(\bauthorization\\*["']?\s*[:=]\s*\\*["']?)[\w-]{1,32}[ \t]+[^\s"'\\]+/gi;
 const SECRET_OPTION =
@@ -58,17 +61,19 @@ function redactPrivateKeys(text: string): string {
 function redactSecretValues(text: string): string {
   let visible = "";
   let copied = 0;
-  const pattern = new RegExp(SECRET_VALUE);
-  for (let match = pattern.exec(text); match; match = pattern.exec(text)) {
-    const [whole, ending = "", separator = ""] = match;
-    const prefix = wordCharactersBefore(text, match.index);
+  const names = new RegExp(SECRET_NAME);
+  const value = new RegExp(VALUE);
+  for (let match = names.exec(text); match; match = names.exec(text)) {
+    const [whole, ending = ""] = match;
     const longest = ending.toLowerCase() === "authorization" ? 0 : MAX_KEY_PREFIX;
-    if (prefix > longest) {
-      pattern.lastIndex = match.index + ending.length;
+    value.lastIndex = names.lastIndex;
+    if (wordCharactersBefore(text, match.index) > longest || !value.test(text)) {
+      names.lastIndex = match.index + ending.length;
       continue;
     }
-    visible += text.slice(copied, match.index + ending.length + separator.length) + REDACTED;
-    copied = match.index + whole.length;
+    visible += text.slice(copied, match.index + whole.length) + REDACTED;
+    copied = value.lastIndex;
+    names.lastIndex = copied;
   }
   return visible + text.slice(copied);
 }
