@@ -49,11 +49,24 @@ const END_MS = 1000;
  */
 const INSTALLER_END_MS = 30_000;
 
+/** Servers that were told to end and may still be there, each with the text that `kill` takes for it. */
+const ending = new Map<ServerProcess, string>();
+// The system's shell kills them when the workbench quits before their time is up. On Windows they have ended at once.
+process.once("exit", () => {
+  if (ending.size === 0 || process.platform === "win32") return;
+  const script = `sleep ${INSTALLER_END_MS / 1000}; kill -s KILL -- "$@"`;
+  spawn("sh", ["-c", script, "sh", ...ending.values()], { detached: true, stdio: "ignore" });
+});
+
 /** Tells the server to end, and kills it if it doesn't. One that has never answered may be an installer. */
 export function endServer(server: ServerProcess, ownGroup: boolean, hasAnswered: boolean): void {
   signalServer(server, "SIGTERM", ownGroup);
   const isInstaller = !hasAnswered && server.exitCode === null && server.signalCode === null;
-  const kill = () => signalServer(server, "SIGKILL", ownGroup);
+  if (server.pid !== undefined) ending.set(server, `${ownGroup ? "-" : ""}${server.pid}`);
+  const kill = () => {
+    signalServer(server, "SIGKILL", ownGroup);
+    ending.delete(server);
+  };
   const timer = setTimeout(kill, isInstaller ? INSTALLER_END_MS : END_MS);
   timer.unref();
   server.stdin.destroy();
@@ -63,11 +76,17 @@ export function endServer(server: ServerProcess, ownGroup: boolean, hasAnswered:
     server.once("exit", () => {
       clearTimeout(timer);
       if (ownGroup) kill();
+      ending.delete(server);
     });
     return;
   }
   // Programs that the server has started may outlive it in its process group, so there the timer stays.
-  if (!ownGroup) server.once("exit", () => clearTimeout(timer));
+  if (!ownGroup) {
+    server.once("exit", () => {
+      clearTimeout(timer);
+      ending.delete(server);
+    });
+  }
   for (const stream of [server.stdout, server.stderr]) stream.destroy();
 }
 
