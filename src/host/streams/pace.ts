@@ -3,20 +3,25 @@ import { log } from "../diagnostics/log.ts";
 
 /** The number of messages that may be on their way to the windows before their source has to wait. */
 const MOST_UNTAKEN = 32;
+/** The same for their length in characters. */
+const LONGEST_UNTAKEN = 4_000_000;
 
 /** Makes a source of messages wait while the windows can't keep up. */
 export class Pace {
   #untaken = 0;
+  #length = 0;
   #room: Promise<void> | undefined;
   #goOn = () => {};
 
   /** `taken` is the result of sending a message: a promise settles once every window has taken it. */
-  note(taken: unknown): void {
+  note(taken: unknown, length = 0): void {
     if (!(taken instanceof Promise)) return;
     this.#untaken += 1;
+    this.#length += length;
     const settled = () => {
       this.#untaken -= 1;
-      if (this.#untaken >= MOST_UNTAKEN) return;
+      this.#length -= length;
+      if (this.#isFull) return;
       this.#room = undefined;
       this.#goOn();
     };
@@ -25,11 +30,15 @@ export class Pace {
 
   /** Settles when the source may go on; undefined when it need not wait. */
   room(): Promise<void> | undefined {
-    if (this.#untaken < MOST_UNTAKEN) return undefined;
+    if (!this.#isFull) return undefined;
     this.#room ??= new Promise((goOn) => {
       this.#goOn = goOn;
     });
     return this.#room;
+  }
+
+  get #isFull(): boolean {
+    return this.#untaken >= MOST_UNTAKEN || this.#length >= LONGEST_UNTAKEN;
   }
 }
 

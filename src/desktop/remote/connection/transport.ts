@@ -99,7 +99,7 @@ export function createRemoteTransport(
     if (frame?.event !== undefined) {
       const event = readRuntimeEvent(frame.event);
       if (!event) throw new Error("Invalid remote runtime event");
-      for (const listener of [...listeners]) pace.note(deliver(event, listener));
+      for (const listener of [...listeners]) pace.note(deliver(event, listener), line.length);
       return;
     }
     if (typeof frame?.id !== "string" || typeof frame.ok !== "boolean") {
