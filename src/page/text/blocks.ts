@@ -131,13 +131,21 @@ class HastyTokenizer extends Tokenizer {
     return super.paragraph(source.slice(0, formulaBelow(paragraph, source)));
   }
 
+  /** The longest text so far that has no such item: the next lists in it needn't be searched for one again. */
+  #searched = "";
+
   override list(source: string) {
+    if (this.#searched.endsWith(source)) return super.list(source);
     const end = tooLongItem(source);
+    if (end === undefined && source.length > this.#searched.length) this.#searched = source;
     return end === 0 ? undefined : super.list(source.slice(0, end));
   }
 }
 
-/** The start of the first item that is too long, in a list at the beginning of the text. */
+/**
+ * The start of the first item that is too long, in a list at the beginning of the text; the text's length if the list
+ * ends before there is one.
+ */
 function tooLongItem(source: string): number | undefined {
   let item = 0;
   let lines = 0;
@@ -151,7 +159,7 @@ function tooLongItem(source: string): number | undefined {
       lines = 0;
     } else if (start === 0 || /^(?:```|~~~|#)/.test(line) || (isAfterBlank && /^\S/.test(line))) {
       // There is no list, or it has ended before.
-      return undefined;
+      return source.length;
     } else if (++lines > LONGEST_ITEM) return item;
     isAfterBlank = line.trim() === "";
   }
