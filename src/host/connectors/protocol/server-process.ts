@@ -54,7 +54,8 @@ const ending = new Map<ServerProcess, string>();
 // The system's shell kills them when the workbench quits before their time is up. On Windows they have ended at once.
 process.once("exit", () => {
   if (ending.size === 0 || process.platform === "win32") return;
-  const script = `sleep ${INSTALLER_END_MS / 1000}; kill -s KILL -- "$@"`;
+  const wait = 'while kill -s 0 -- "$server" && [ $left -gt 0 ]; do sleep 1; left=$((left - 1)); done';
+  const script = `left=${INSTALLER_END_MS / 1000}; for server do ${wait}; kill -s KILL -- "$server"; done`;
   spawn("sh", ["-c", script, "sh", ...ending.values()], { detached: true, stdio: "ignore" });
 });
 
