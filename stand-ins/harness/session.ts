@@ -66,7 +66,8 @@ export class HostRequests {
     const id = `${frame.type === "host_tool_call" ? "host" : "ui"}-${++this.#last}`;
     return new Promise((resolve) => {
       const stop = () => {
-        this.#waiting.delete(id);
+        // The host may answer all the same.
+        this.#waiting.set(id, () => {});
         if (frame.type === "host_tool_call") sendFrame({ type: "host_tool_cancel", targetId: id });
         resolve(undefined);
       };

@@ -109,3 +109,12 @@ test("the life of a session", async () => {
     execFileSync("git", ["for-each-ref", `refs/vorq/checkpoint/${moved}`], { cwd, encoding: "utf8" }),
   ).toBe("");
 }, 60_000);
+
+test("an agent that is stopped while a card waits takes no further step", async () => {
+  const command = { tool: "bash", args: { command: "npm test" }, ask: "confirm" };
+  host.script("steps", [command, { tool: "write", args: { path: "late.txt", content: "late" } }]);
+  const { sessionId: id } = await host.agent.start(host.turn("[[play:steps]]"));
+  await host.next("permission-asked");
+  await host.agent.cancel(id);
+  expect(existsSync(join(host.cwd, "late.txt"))).toBe(false);
+});

@@ -79,11 +79,15 @@ async function retireTurn(
   const hooksEnded = run.hooks?.abort();
   const isDelegatedOnly = run.delegated && !run.sent && !authority.isClosing(id);
   run.cancelled = true;
+  const abort = () => (child.alive ? acknowledgeAbort(child) : undefined);
+  // The end of the turn refuses the open cards. An agent that isn't told first that it has to stop would then take the
+  // next step.
+  const aborted = isDelegatedOnly ? undefined : abort();
   finishTurn(engine, session, "cancelled");
   table.remove(session);
   try {
     if (isDelegatedOnly) handOver(engine, session, run);
-    if (child.alive) await acknowledgeAbort(child);
+    await (aborted ?? abort());
   } catch (error) {
     log("omp", "falha ao abortar; encerrando o processo:", errorMessage(error));
   }
