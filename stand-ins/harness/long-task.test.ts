@@ -377,6 +377,27 @@ test("a request that was refused for another reason, such as a wrong key, isn't 
   expect(model.requests.at(-1)?.raw).toContain("4711");
 });
 
+test("a summary keeps a request that was refused for another reason, whoever writes it and whenever", async () => {
+  let isKeyWrong = true;
+  const { model, harness, say } = await talk("openai-completions", ({ raw }) => {
+    if (isKeyWrong) return "API key not valid";
+    return raw.includes("will be shortened now") ? SUMMARY : { text: "Done." };
+  });
+  await say("Never touch table 4711.");
+  isKeyWrong = false;
+  await harness.request("compact");
+  await say("Go on.");
+  expect(model.requests.at(-1)?.raw).toContain("4711");
+  isKeyWrong = true;
+  await say("Nor table 4712.");
+  isKeyWrong = false;
+  await say("Go on.");
+  await harness.request("set_model", { provider: "anthropic-messages", modelId: "other" });
+  await harness.request("compact");
+  await say("Go on.");
+  expect(model.requests.at(-1)?.raw).toMatch(/4711.*4712/);
+});
+
 test("a model gets its thoughts back though the person has chosen no levels for them", async () => {
   const { model, say } = await talk("openai-responses", (_, count) =>
     count < 2 ? { thought: "Hm.", ...reading("a.txt") } : { text: "Done." },

@@ -17,11 +17,15 @@ interface Entry {
   message: Message;
 }
 
-/** The model reads `summary` instead of the messages before `from`. `at` is the number of messages at that time. */
+/**
+ * The model reads `summary` instead of the messages before `from`. `at` is the number of messages at that time. What was
+ * refused up to `spared` isn't part of the summary.
+ */
 interface Compaction {
   from: number;
   at: number;
   summary: string;
+  spared: number;
 }
 
 const MAX_PAGE_CHARACTERS = 4 * 1024 * 1024;
@@ -129,9 +133,9 @@ export class Conversation {
     return summary === undefined ? messages : [{ role: "user", content: summary, timestamp: 0 }, ...messages];
   }
 
-  /** The time of the last message that the model only knows from the summary, or 0. */
-  get summarizedUntil(): number {
-    return this.entries[(this.#compaction?.from ?? 0) - 1]?.message.timestamp ?? 0;
+  /** Up to this time the summary leaves out what was refused; 0 without a summary. */
+  get spared(): number {
+    return this.#compaction?.spared ?? 0;
   }
 
   /** The place of the first message that the model hasn't read yet. Results begin with the answer that asked for them. */
@@ -145,8 +149,8 @@ export class Conversation {
   }
 
   /** From now on the model reads `summary` instead of all messages before `from`. */
-  compact(summary: string, from: number): void {
-    this.#shorten({ from, at: this.entries.length, summary });
+  compact(summary: string, from: number, spared: number): void {
+    this.#shorten({ from, at: this.entries.length, summary, spared });
   }
 
   #shorten(compaction: Compaction): void {
@@ -173,7 +177,10 @@ export class Conversation {
       this.#add({ id: asString(record.id) ?? randomUUID(), message });
     } else if (record.type === "compaction") {
       const from = Number(record.from);
-      this.#compaction = { from, at: asNumber(record.at) ?? from, summary: String(record.summary) };
+      const at = asNumber(record.at) ?? from;
+      // Older summaries leave out everything that was refused.
+      const spared = asNumber(record.spared) ?? this.entries[from - 1]?.message.timestamp ?? 0;
+      this.#compaction = { from, at, summary: String(record.summary), spared };
     }
   }
 

@@ -49,7 +49,7 @@ export function closeMessage(
     stopReason,
     ...(errorMessage ? { errorMessage } : {}),
     ...(draft.isRefused ? { refused: true } : {}),
-    spared: Math.max(refusedUntil, session.conversation.summarizedUntil),
+    spared: Math.max(refusedUntil, session.conversation.spared),
     timestamp: Date.now(),
   };
   session.conversation.append(message);

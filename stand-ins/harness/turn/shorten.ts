@@ -83,8 +83,9 @@ export async function shorten(session: Session, signal: AbortSignal, refusal?: s
   const kept: string[] = [];
   let room = Math.min(MAX_REQUESTS, session.model.contextWindow);
   const read = entries.slice(0, from).map(({ message }) => message);
-  // A summary can't be changed later, so it contains nothing that the model may still refuse.
-  for (const message of withoutRefused(read, { ...session.model, refusedUntil: Date.now() }).reverse()) {
+  // A summary can't be changed later, so it contains nothing that the model has just refused to summarise.
+  const spared = Math.max(session.model.refusedUntil ?? 0, conversation.spared);
+  for (const message of withoutRefused(read, { ...session.model, refusedUntil: spared }).reverse()) {
     if (message.role !== "user" || message.content === REFUSED || room <= 0) continue;
     kept.unshift(truncate(message.content, room));
     room -= message.content.length;
@@ -95,6 +96,7 @@ export async function shorten(session: Session, signal: AbortSignal, refusal?: s
   conversation.compact(
     `This conversation was shortened. What the person wrote, in order:\n\n${kept.join("\n\n")}\n\nWhat you noted down about the work so far:\n\n${summary}${reason}\n\nIf nothing follows, go on with what is still to be done.`,
     from,
+    spared,
   );
   return tokensBefore;
 }
