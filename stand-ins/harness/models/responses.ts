@@ -26,7 +26,7 @@ export async function askResponses(
       ...(effort ? { reasoning: { effort, ...(leftOut.has("summary") ? {} : { summary: "auto" }) } } : {}),
       max_output_tokens: model.maxTokens,
       store: false,
-      ...((model.efforts.length > 0 || model.thinks) && !leftOut.has("include")
+      ...((model.efforts.length > 0 || model.thinks || messages.some(hasThought)) && !leftOut.has("include")
         ? { include: ["reasoning.encrypted_content"] }
         : {}),
       tool_choice: "auto",
@@ -44,6 +44,10 @@ export async function askResponses(
   }
   throw endedEarly();
 }
+
+/** Also known from an earlier process, since only this model's own thoughts are left in its messages. */
+const hasThought = ({ role, content }: Message) =>
+  role === "assistant" && content.some(({ type }) => type === "thinking");
 
 function inputItems(message: Message): JsonRecord[] {
   if (message.role === "user") {
