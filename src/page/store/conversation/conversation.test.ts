@@ -387,6 +387,28 @@ test("what is sent while an earlier request is being replaced follows the new on
   );
 });
 
+test("a message that waits for the history isn't lost when an earlier request is replaced at that moment", async () => {
+  const timeline = { entries: [user(0, "Frst"), answer("What?")] };
+  const readings: ((read: typeof timeline) => void)[] = [];
+  const { sessions, conversation } = openWorkbench({
+    "agent/start": { sessionId: "s2" },
+    "agent/rewind": async (_, play) => {
+      await play.wait(5);
+      return { forked: true, sessionId: "s2" };
+    },
+    "sessions/timeline": () => new Promise((read) => readings.push(read)),
+  });
+  const session = sessions.open("s1");
+  const sent = conversation.sendText(session, "Second");
+  readings[0]?.(timeline);
+  await vi.waitFor(() => expect(readings).toHaveLength(2));
+  const edited = conversation.edit(session, 0, { text: "First", references: [], attachments: [] });
+  readings[1]?.(timeline);
+  await sent;
+  await edited;
+  expect([shown(session), session.followUps.value]).toMatchObject([[["First"]], [{ text: "Second" }]]);
+});
+
 test("an edited request that would take new work of the person along waits for them", async () => {
   const changed = { available: true, restored: ["a"], deleted: [], changedSince: ["a"], asOf: "2" };
   const { sessions, conversation, requests } = openWorkbench({

@@ -26,8 +26,6 @@ export function createSending(options: SendingOptions): Sending {
 
   const send = async (session: Session, writing: Writing, startOptions: StartOptions = {}) => {
     if (!hasContent(writing)) return;
-    // It follows the request that replaces an earlier one. If that can't begin, the person decides.
-    if (session.isRewinding) return queue(session, writing);
     // The number of the next request is only known from the history, which a remote host may send late or never.
     if (session.id.peek() !== null && session.history.peek() !== "read") {
       queue(session, writing);
@@ -36,6 +34,8 @@ export function createSending(options: SendingOptions): Sending {
       if (!session.followUps.peek().includes(writing)) return;
       drop(session, writing);
     }
+    // It follows the request that replaces an earlier one. If that can't begin, the person decides.
+    if (session.isRewinding) return queue(session, writing);
     if (!isRunning(session)) return start(session, writing, startOptions);
     // A session without an id can't take messages yet.
     if (settings.current.peek().followUpBehavior === "interrupt" && session.id.peek() !== null) {
@@ -45,7 +45,7 @@ export function createSending(options: SendingOptions): Sending {
         return;
       } catch {
         // The turn has just ended or takes no more messages: start a new turn.
-        if (session.status.peek() === "done") return start(session, writing, startOptions);
+        if (session.status.peek() === "done") return send(session, writing, startOptions);
       } finally {
         session.delivering.value = session.delivering.peek().filter((other) => other !== writing);
       }
