@@ -30,13 +30,13 @@ export function stateOf(session: Session, sessions: Sessions): { mark: MarkState
     const isCurrent = activity?.state === "running" && activity.label !== "";
     return { mark: "runs", label: isCurrent ? activity.label : activityCopy.activityStarting() };
   }
-  if (session.status.value === "error") return { mark: "failed", label: activityCopy.runFailed() };
-  if (session.status.value === "cancelled") return { mark: "idle", label: activityCopy.statusCancelled() };
   const isOver = activity?.state === "finished" || activity?.state === "failed";
   if (isOver) {
     const label = activity.summary ? `${activity.label} · ${activity.summary}` : activity.label;
     return { mark: MARKS[activity.state], label };
   }
+  if (session.status.value === "error") return { mark: "failed", label: activityCopy.runFailed() };
+  if (session.status.value === "cancelled") return { mark: "idle", label: activityCopy.statusCancelled() };
   return { mark: "idle", label: activityCopy.statusIdle() };
 }
 
