@@ -2,17 +2,11 @@ import { isAbsolute, resolve } from "node:path";
 import type { TurnRestorePreview, TurnRestoreResult } from "../../../shared/protocol/agent-events.ts";
 import { isInsideProject } from "../../files/path-containment.ts";
 import type { CapturedCheckpoint } from "../../git/checkpoints/checkpoint-capture.ts";
-import {
-  applyRestore,
-  changedBetween,
-  ignoredPaths,
-  liesInOtherRepository,
-  type Pair,
-  planRestore,
-  presentTree,
-  type RestorePlan,
-} from "../../git/checkpoints/checkpoint-restore.ts";
+import { applyRestore } from "../../git/checkpoints/checkpoint-restore.ts";
+import { changedBetween, type Pair, presentTree } from "../../git/checkpoints/compare-snapshots.ts";
+import { ignoredPaths, liesInOtherRepository } from "../../git/checkpoints/git-paths.ts";
 import { isLeftOut } from "../../git/checkpoints/new-files.ts";
+import { planRestore, type RestorePlan } from "../../git/checkpoints/restore-plan.ts";
 import { entryAt } from "../../git/checkpoints/standing-files.ts";
 import type { WorkingTree } from "../../git/checkpoints/working-tree.ts";
 import { runGit } from "../../git/command/run-git.ts";

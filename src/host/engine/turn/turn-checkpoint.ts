@@ -1,7 +1,7 @@
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
 import type { CapturedCheckpoint } from "../../git/checkpoints/checkpoint-capture.ts";
-import { changedBetween } from "../../git/checkpoints/checkpoint-restore.ts";
+import { changedBetween } from "../../git/checkpoints/compare-snapshots.ts";
 import { writesNothing } from "../../harness/child/command/tool-policy.ts";
 import { ALIVE_MARKED_MS } from "../limits.ts";
 import type { TurnRecord } from "../records/turn-records.ts";

@@ -20,8 +20,10 @@ import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
 import { commitAll, git, temporaryRepository, writeFiles } from "../git.fixture.ts";
 import { touchedPaths } from "../touched-paths.ts";
 import { captureCheckpoint, dropCheckpoints } from "./checkpoint-capture.ts";
-import { applyRestore, changedBetween, planRestore, presentTree } from "./checkpoint-restore.ts";
+import { applyRestore } from "./checkpoint-restore.ts";
+import { changedBetween, presentTree } from "./compare-snapshots.ts";
 import { MAX_COPIED_BYTES } from "./own-bytes.ts";
+import { planRestore } from "./restore-plan.ts";
 import { CAPTURE_TIMEOUT_MS } from "./working-tree.ts";
 
 /** Runs `turn` between two checkpoints, then undoes it. */

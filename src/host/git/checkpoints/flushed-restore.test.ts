@@ -3,7 +3,8 @@ import { basename, join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { temporaryRepository, writeFiles } from "../git.fixture.ts";
 import { captureCheckpoint } from "./checkpoint-capture.ts";
-import { applyRestore, planRestore } from "./checkpoint-restore.ts";
+import { applyRestore } from "./checkpoint-restore.ts";
+import { planRestore } from "./restore-plan.ts";
 
 const steps = vi.hoisted((): string[] => []);
 vi.mock("../../files/private-file.ts", async (original) => {

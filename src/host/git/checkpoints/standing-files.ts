@@ -25,7 +25,7 @@ export class StandingFiles {
     for (const path of paths) {
       await takeTurns();
       this.#known.set(path, this.#stampOf(path));
-      if ((this.#fileAt(path)?.ctimeMs ?? 0) > plannedAt) this.#saved.add(path);
+      if ((standingAt(this.#root, path)?.ctimeMs ?? 0) > plannedAt) this.#saved.add(path);
     }
   }
 
@@ -87,14 +87,15 @@ export class StandingFiles {
 
   /** Changes with what stands at the path. The time of the last change to its names doesn't count: we make some. */
   #stampOf(path: string): string | undefined {
-    const file = this.#fileAt(path);
+    const file = standingAt(this.#root, path);
     return file && `${file.ino} ${file.size} ${file.mtimeMs}`;
   }
+}
 
-  #fileAt(path: string): Stats | undefined {
-    const entry = liesBehindLink(this.#root, path) ? null : entryAt(join(this.#root, path));
-    return entry && !entry.isDirectory() ? entry : undefined;
-  }
+/** The file or link that stands at the path itself, not in a folder to which a link leads. */
+export function standingAt(root: string, path: string): Stats | undefined {
+  const entry = liesBehindLink(root, path) ? null : entryAt(join(root, path));
+  return entry && !entry.isDirectory() ? entry : undefined;
 }
 
 /** The number by which the drive knows a file. On Windows, neighbours differ only in digits that a `number` drops. */

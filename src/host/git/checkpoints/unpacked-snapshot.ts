@@ -2,7 +2,7 @@ import { lstat, mkdir, readFile, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { GitResult } from "../command/git-result.ts";
 import { runGit } from "../command/run-git.ts";
-import type { RepositoryFolders } from "../repository.ts";
+import { type RepositoryFolders, repositoryFolders } from "../repository.ts";
 import { plainGitFolder } from "./own-bytes.ts";
 
 /** For some hundred files. A network drive takes a while, and files that are not written in time are not undone. */
@@ -51,23 +51,20 @@ export async function unpackSnapshot(
   };
 }
 
-/**
- * Those files of a snapshot that still stand in the folder as they did then. Asked when rules have changed since: git
- * then stores the same bytes in another way.
- */
-export async function stillTheSame(
-  repository: RepositoryFolders,
-  commit: string,
-  ownBytes: readonly string[],
+/** Those of the files that stand in the folder as they did in the snapshot, byte for byte. */
+export async function standingAsThen(
+  { repoRoot, commit, ownBytes }: { repoRoot: string; commit: string; ownBytes: readonly string[] },
   paths: readonly string[],
-): Promise<string[]> {
+): Promise<Set<string>> {
+  const same = new Set<string>();
+  const repository = paths.length > 0 ? await repositoryFolders(repoRoot) : null;
+  if (!repository) return same;
   const unpacked = await unpackSnapshot(repository, commit, ownBytes);
   try {
     await unpacked.write(paths, { GIT_LFS_SKIP_SMUDGE: "1" });
-    const same: string[] = [];
     for (const path of paths) {
-      const files = [unpacked.placeOf(path), join(repository.root, path)];
-      if (await areEqual(files).catch(() => false)) same.push(path);
+      const files = [unpacked.placeOf(path), join(repoRoot, path)];
+      if (await areEqual(files).catch(() => false)) same.add(path);
     }
     return same;
   } finally {

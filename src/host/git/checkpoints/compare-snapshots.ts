@@ -1,0 +1,119 @@
+import { t } from "../../../shared/language/ui-language.ts";
+import { log } from "../../diagnostics/log.ts";
+import { runGit } from "../command/run-git.ts";
+import { repositoryFolders } from "../repository.ts";
+import { heldPaths, names } from "./git-paths.ts";
+import { parentsOf } from "./standing-files.ts";
+import { CAPTURE_TIMEOUT_MS, commitWorkingTree, type WorkingTree } from "./working-tree.ts";
+
+/** Stores the present working tree. */
+export async function presentTree(repoRoot: string): Promise<WorkingTree | null> {
+  const repository = await repositoryFolders(repoRoot);
+  return repository && commitWorkingTree(repository, "vorq checkpoint");
+}
+
+/** Two commits or trees. */
+export type Pair = readonly [before: string | undefined, after: string | undefined];
+
+/**
+ * The paths that differ within each pair; a moved file counts at both places. Undefined for a pair of which git does
+ * not know both. Throws when git can't compare them.
+ */
+export async function changedBetween(
+  repoRoot: string,
+  pairs: readonly Pair[],
+): Promise<(string[] | undefined)[]> {
+  const asked = [...new Set(pairs.flat().filter((name) => name !== undefined))];
+  const input = asked.map((name) => `${name}^{tree}\n`).join("");
+  const found = await runGit(["cat-file", "--batch-check=%(objectname)"], repoRoot, undefined, {}, { input });
+  const answers = found.stdout.split("\n");
+  const trees = new Map(asked.map((name, index) => [name, /^[0-9a-f]+$/.exec(answers[index] ?? "")?.[0]]));
+  const lines = pairs.map((pair) => pair.map((name = "") => trees.get(name)));
+  const known = lines.filter(([before, after]) => before && after && before !== after);
+  const options = ["--stdin", "-r", "--name-only", "--no-renames", "-z"];
+  const compared = await runGit(
+    ["diff-tree", ...options],
+    repoRoot,
+    CAPTURE_TIMEOUT_MS,
+    {},
+    {
+      input: [...new Set(known.map((line) => `${line.join(" ")}\n`))].join(""),
+    },
+  );
+  if (!found.ok || !compared.ok) {
+    log(
+      "checkpoint",
+      "não foi possível comparar os snapshots do turno:",
+      compared.stderr || compared.spawnError,
+    );
+    throw new Error(comparisonFailed());
+  }
+  const changes = new Map<string, string[]>();
+  const [, ...pieces] = compared.stdout.split(/(?:^|(?<=\0))([0-9a-f]{40,64} [0-9a-f]{40,64})\n/);
+  for (let place = 0; place < pieces.length; place += 2) {
+    changes.set(pieces[place] ?? "", names(pieces[place + 1] ?? ""));
+  }
+  return lines.map((line) => (line.includes(undefined) ? undefined : (changes.get(line.join(" ")) ?? [])));
+}
+
+const comparisonFailed = () =>
+  t(
+    "As alterações desde este pedido são grandes demais para comparar.",
+    "The changes since this request are too large to compare.",
+  );
+
+/** How the present tree differs from a snapshot at a path. */
+export interface Difference {
+  /** What the snapshot has there. */
+  before?: Stored;
+  /** What the present tree has there. */
+  now?: Stored;
+}
+
+interface Stored {
+  /** Git's id of the content. Undefined when the present files could not be stored or compared. */
+  id?: string;
+  /** A repository inside this one: git only knows its name. */
+  isRepository?: boolean;
+}
+
+const REPOSITORY_MODE = "160000";
+const NOTHING_MODE = "000000";
+
+/**
+ * All differences between the snapshot and the present. The snapshot is compared with a stored tree of the present and
+ * not with the working files: the index does not know files that were never added, so git would report them as deleted.
+ */
+export async function differencesFrom(
+  root: string,
+  commit: string,
+  present: WorkingTree | null,
+  /** What is told of these when nothing can be compared: that they may differ. */
+  paths: readonly string[],
+): Promise<Map<string, Difference>> {
+  const compare = ["diff", "--raw", "--no-abbrev", "--no-renames", "-z", commit, present?.tree ?? ""];
+  const diff = present ? await runGit(compare, root) : null;
+  if (!diff?.ok) {
+    const held = await heldPaths(root, commit, paths);
+    return new Map(paths.map((path) => [path, { now: {}, ...(held.has(path) && { before: {} }) }]));
+  }
+  const differences = new Map<string, Difference>();
+  const repositories = new Set<string>();
+  const pieces = names(diff.stdout).values();
+  for (const piece of pieces) {
+    const path = pieces.next().value;
+    const [before = "", after = "", idBefore = "", idAfter = ""] = piece.slice(1).split(" ");
+    if (path === undefined) break;
+    const stored = (mode: string, id: string) => ({ id, isRepository: mode === REPOSITORY_MODE });
+    if (before === REPOSITORY_MODE) repositories.add(path);
+    differences.set(path, {
+      ...(before !== NOTHING_MODE && { before: stored(before, idBefore) }),
+      ...(after !== NOTHING_MODE && { now: stored(after, idAfter) }),
+    });
+  }
+  if (repositories.size === 0) return differences;
+  // Whether files in what was a repository are new, nobody can tell.
+  return new Map(
+    [...differences].filter(([path]) => !parentsOf(path).some((parent) => repositories.has(parent))),
+  );
+}

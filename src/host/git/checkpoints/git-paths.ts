@@ -1,0 +1,93 @@
+import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
+import { isInsideProject } from "../../files/path-containment.ts";
+import { filterInTurns, mapInTurns } from "../../waiting/in-turns.ts";
+import { runGit } from "../command/run-git.ts";
+import { entryAt, liesBehindLink, parentsOf } from "./standing-files.ts";
+
+// What git is asked about many paths of a repository. They are relative to it, with "/" between their parts.
+
+// Characters of paths in one command, well below what any system takes.
+const ARGUMENT_BUDGET = 6000;
+
+/** The paths relative to the repository, each once, without those that lead out of it. */
+export async function repoPaths(root: string, candidates: readonly string[]): Promise<string[]> {
+  const known = new Map<string, boolean>();
+  const isInside = (folder: string) => {
+    const answer = known.get(folder) ?? isInsideProject(folder, root);
+    known.set(folder, answer);
+    return answer;
+  };
+  const found = await mapInTurns(candidates, (candidate) => {
+    if (candidate.trim() === "") return [];
+    const absolute = resolve(root, candidate);
+    const path = relative(root, absolute);
+    if (path === "" || path.startsWith("..") || isAbsolute(path)) return [];
+    // Only the file's folder has to be inside: restoring replaces a link at the path itself and never writes through
+    // it.
+    return isInside(dirname(absolute)) ? [path.split(sep).join("/")] : [];
+  });
+  return [...new Set(found.flat())];
+}
+
+/** The paths that are in the commit, and those for which git can't tell. */
+export function heldPaths(root: string, commit: string, paths: readonly string[]): Promise<Set<string>> {
+  return eachBatch(paths, async (batch) => {
+    const args = ["--literal-pathspecs", "ls-tree", "-r", "--name-only", "-z", commit, "--", ...batch];
+    const result = await runGit(args, root);
+    return result.ok ? names(result.stdout) : batch;
+  });
+}
+
+/** The paths that git ignores, and those for which it can't tell. */
+export async function ignoredPaths(root: string, paths: readonly string[]): Promise<Set<string>> {
+  const ask = async (batch: readonly string[]): Promise<readonly string[]> => {
+    // This command has no option for literal paths; "./" keeps a leading ":" from having a meaning.
+    const input = batch.map((path) => `./${path}\0`).join("");
+    const result = await runGit(["check-ignore", "--stdin", "-z"], root, undefined, {}, { input });
+    // The exit status is 1 when nothing is ignored, so success is judged by the output.
+    const answered = !result.spawnError && !result.timedOut && !result.overflowed && !result.stderr.trim();
+    if (answered) return names(result.stdout).map((name) => name.slice("./".length));
+    if (batch.length === 1 || result.spawnError || result.timedOut) return batch;
+    // Git refuses the whole batch for one bad path, such as one in a submodule: try both halves.
+    const half = Math.ceil(batch.length / 2);
+    return [...(await ask(batch.slice(0, half))), ...(await ask(batch.slice(half)))];
+  };
+  // Git can't judge paths that lead through a link, so these are left out: the link has replaced a folder in which
+  // they were.
+  return eachBatch(await filterInTurns(paths, (path) => !liesBehindLink(root, path)), ask);
+}
+
+/**
+ * Whether the path is in a submodule or another clone inside this repository, whose files are not in the snapshots.
+ */
+export function liesInOtherRepository(root: string, path: string): boolean {
+  return parentsOf(path).some((parent) => entryAt(join(root, parent, ".git")) !== null);
+}
+
+/** All that git answers for the paths, which are too many for one command. */
+export async function eachBatch(
+  paths: readonly string[],
+  ask: (batch: readonly string[]) => Promise<readonly string[]>,
+): Promise<Set<string>> {
+  const found = new Set<string>();
+  for (const batch of batched(paths)) for (const path of await ask(batch)) found.add(path);
+  return found;
+}
+
+export function batched(paths: readonly string[]): string[][] {
+  const batches: string[][] = [];
+  let room = 0;
+  for (const path of paths) {
+    const size = path.length + 1;
+    if (batches.length === 0 || size > room) {
+      batches.push([]);
+      room = ARGUMENT_BUDGET;
+    }
+    batches.at(-1)?.push(path);
+    room -= size;
+  }
+  return batches;
+}
+
+/** The parts of an output in which a NUL character ends each. */
+export const names = (output: string) => output.split("\0").filter((name) => name !== "");
