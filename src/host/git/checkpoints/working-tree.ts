@@ -4,6 +4,7 @@ import { constants, copyFile, readdir, rename, rm, stat, utimes } from "node:fs/
 import { homedir } from "node:os";
 import { basename, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
+import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asArray, asRecord, asString, parseJson, str } from "../../../shared/text/json-values.ts";
 import { log } from "../../diagnostics/log.ts";
 import { readBoundedFile } from "../../files/bounded-read.ts";
@@ -23,6 +24,7 @@ import {
   tooHeavy,
 } from "./new-files.ts";
 import { convertibleFiles, type IndexedGit, MAX_COPIED_BYTES, storeOwnBytes, takeOut } from "./own-bytes.ts";
+import { writeCommit } from "./write-commit.ts";
 
 export const CAPTURE_TIMEOUT_MS = 30_000;
 const SHORTEST_TIMEOUT_MS = 2000;
@@ -62,13 +64,6 @@ const slowCopies = new Map<string, number>();
 
 const newFilesLimit = ({ gitDir }: RepositoryFolders) => MAX_NEW_BYTES / 4 ** (slowCopies.get(gitDir) ?? 0);
 
-const IDENTITY = {
-  GIT_AUTHOR_NAME: "vorq",
-  GIT_AUTHOR_EMAIL: "checkpoint@vorq.local",
-  GIT_COMMITTER_NAME: "vorq",
-  GIT_COMMITTER_EMAIL: "checkpoint@vorq.local",
-};
-
 /**
  * Stores all files that git does not ignore as a commit, without a ref yet. The person's index is not changed. Our
  * own index is kept, so that the next call only reads what has changed.
@@ -84,7 +79,7 @@ export async function commitWorkingTree(
   const git: IndexedGit = async (args, options, environment) => {
     // Warnings about line endings are meant for the person's own commits.
     const quiet = ["-c", "core.safecrlf=false", ...args];
-    const own = { ...IDENTITY, GIT_LFS_SKIP_SMUDGE: "1", GIT_INDEX_FILE: index, ...environment };
+    const own = { GIT_LFS_SKIP_SMUDGE: "1", GIT_INDEX_FILE: index, ...environment };
     const began = Date.now();
     const share = 2 ** ((slowBefore % SLOW_UNTIL_RETRY) + slowCommands);
     const timeoutMs = Math.max(SHORTEST_TIMEOUT_MS, CAPTURE_TIMEOUT_MS / share);
@@ -100,7 +95,7 @@ export async function commitWorkingTree(
     // Git may have cleaned up objects that only the kept index refers to: then begin again with a new one.
     for (const prepare of [takeKept, beginAnew]) {
       const kept = await prepare(repository, index, git);
-      const committed = kept && (kept.last ?? (await commit(git, message, kept)));
+      const committed = kept && (kept.last ?? (await commit(repository, git, message, kept)));
       if (!kept || !committed) continue;
       const { changed, ...keptOn } = kept;
       await keep(repository, index, { ...keptOn, last: committed });
@@ -116,6 +111,7 @@ export async function commitWorkingTree(
 }
 
 async function commit(
+  { commonGitDir }: RepositoryFolders,
   git: IndexedGit,
   message: string,
   { ownersOnly, ownBytes, leftOut }: Kept,
@@ -126,10 +122,12 @@ async function commit(
   const noted = ownersOnly.length > 0 && ownersOnly.length <= MAX_PRIVATE_FILES;
   const lists = { ...(ownBytes?.length && { ownBytes }), ...(leftOut.length > 0 && { leftOut }) };
   const notes = [...(Object.keys(lists).length > 0 ? [lists] : []), ...(noted ? [ownersOnly] : [])];
-  const input = [message, ...notes.map((note) => `\n${JSON.stringify(note)}`), ""].join("\n");
-  const committed = await git(["commit-tree", tree], { input });
-  const name = committed.stdout.trim();
-  return committed.ok && name !== "" ? { tree, commit: name } : failed("commit-tree", committed);
+  const text = [message, ...notes.map((note) => `\n${JSON.stringify(note)}`), ""].join("\n");
+  try {
+    return { tree, commit: await writeCommit(join(commonGitDir, "objects"), tree, text) };
+  } catch (error) {
+    return failed("commit-tree", { stderr: errorMessage(error) });
+  }
 }
 
 /**
@@ -517,7 +515,7 @@ async function lastChange(place: string): Promise<number> {
   return Math.max(...times.map((stats) => stats?.mtimeMs ?? 0));
 }
 
-export function failed(step: string, { stderr, spawnError, timedOut }: GitResult): null {
+export function failed(step: string, { stderr = "", spawnError = "", timedOut }: Partial<GitResult>): null {
   const why = stderr.trim() || spawnError.trim() || (timedOut ? "tempo esgotado" : "(sem detalhe)");
   log("checkpoint", `não foi possível gravar o checkpoint (${step}):`, why);
   return null;
