@@ -5,13 +5,14 @@ import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
 import { flushed } from "../../files/private-file.ts";
 import { filterInTurns, inTurns } from "../../waiting/in-turns.ts";
+import type { GitResult } from "../command/git-result.ts";
 import { runGit } from "../command/run-git.ts";
 import { repositoryFolders } from "../repository.ts";
 import type { CapturedCheckpoint } from "./checkpoint-capture.ts";
-import { batched, ignoredPaths, liesInOtherRepository } from "./git-paths.ts";
+import { ignoredPaths, liesInOtherRepository } from "./git-paths.ts";
 import type { RestorePlan } from "./restore-plan.ts";
 import { entryAt, StandingFiles, standingAt } from "./standing-files.ts";
-import { unpackSnapshot } from "./unpacked-snapshot.ts";
+import { type UnpackedSnapshot, unpackSnapshot } from "./unpacked-snapshot.ts";
 import { isForOwnerOnly, notedFiles } from "./working-tree.ts";
 
 /** When this many files have failed one by one, the cause is a common one: stop trying them singly. */
@@ -32,83 +33,85 @@ export async function applyRestore(
   plan: Pick<RestorePlan, "restored" | "deleted" | "moved" | "renamed">,
   plannedAt = Number.POSITIVE_INFINITY,
 ): Promise<RestoreOutcome> {
-  const outcome: RestoreOutcome = { failed: [], skipped: [] };
+  const failed = new Set<string>();
+  const skipped: string[] = [];
   const standing = new StandingFiles(repoRoot);
   await standing.look([...plan.restored, ...plan.deleted], plannedAt);
   const takeTurns = inTurns();
-  const restored =
+  const attempt = async (path: string, whatFails: string, change: () => Promise<void> | void) => {
+    await takeTurns();
+    try {
+      await change();
+    } catch (error) {
+      log("checkpoint", whatFails, path, errorMessage(error));
+      failed.add(path);
+    }
+  };
+
+  const snapshot =
     plan.restored.length > 0 ? await unpackedFiles(repoRoot, commit, plan.restored) : undefined;
-  const restoreBatch = async (batch: readonly string[], isWhole = true): Promise<void> => {
-    // A large file that was never downloaded can be restored as its pointer.
-    const environment: Record<string, string> = isWhole ? {} : { GIT_LFS_SKIP_SMUDGE: "1" };
-    const write = () => restored?.write(batch, environment);
-    let result = await write();
-    // Git prints nothing when it is killed: try again.
-    const isKilled =
-      result?.ok === false && !result.timedOut && `${result.stderr}${result.spawnError}` === "";
-    if (isKilled) result = await write();
-    if (restored && result?.ok) {
+  const restore = async (paths: readonly string[]): Promise<void> => {
+    if (paths.length === 0) return;
+    const written = snapshot && (await write(snapshot, paths));
+    if (snapshot && written?.ok) {
       // Their names could reach the disk before them, and a power failure would leave empty files.
-      const places = batch.map(restored.placeOf);
-      const files = await filterInTurns(places, (file) => entryAt(file)?.isFile() === true);
+      const files = await filterInTurns(
+        paths.map(snapshot.placeOf),
+        (file) => entryAt(file)?.isFile() === true,
+      );
       await Promise.all(files.map((file) => flushed(file)));
-      for (const path of batch) {
-        await takeTurns();
-        try {
+      for (const path of paths) {
+        await attempt(path, "não foi possível restaurar", () => {
           const keptAs = plan.renamed?.get(path);
-          if (keptAs) await standing.replaceKeeping(path, restored.prepared(path), keptAs);
-          else await standing.replace(path, restored.prepared(path));
-        } catch (error) {
-          log("checkpoint", "não foi possível restaurar", path, errorMessage(error));
-          outcome.failed.push(path);
-        }
+          const file = snapshot.prepared(path);
+          return keptAs ? standing.replaceKeeping(path, file, keptAs) : standing.replace(path, file);
+        });
       }
-      return;
-    }
-    if (restored && batch.length > 1 && !result?.timedOut && outcome.failed.length < MAX_SINGLE_FAILURES) {
+    } else if (written && !written.timedOut && paths.length > 1 && failed.size < MAX_SINGLE_FAILURES) {
       // Find out which file fails by trying both halves.
-      const half = Math.ceil(batch.length / 2);
-      await restoreBatch(batch.slice(0, half));
-      return restoreBatch(batch.slice(half));
+      const half = Math.ceil(paths.length / 2);
+      await restore(paths.slice(0, half));
+      await restore(paths.slice(half));
+    } else {
+      log("checkpoint", "restore falhou:", (written?.stderr || written?.spawnError)?.trim());
+      for (const path of paths) failed.add(path);
     }
-    if (isWhole && result?.stderr.includes("smudge filter lfs")) return restoreBatch(batch, false);
-    log("checkpoint", "restore falhou:", (result?.stderr || result?.spawnError)?.trim());
-    outcome.failed.push(...batch);
   };
-  const restore = async (paths: readonly string[]) => {
-    for (const batch of batched(paths)) await restoreBatch(batch);
+  const remove = async (path: string) => {
+    // The file may have come back under its old name only.
+    if (failed.has(plan.moved?.get(path) ?? "")) failed.add(path);
+    // A restored folder may have taken the place of the file.
+    else if (standingAt(repoRoot, path) && !liesInOtherRepository(repoRoot, path))
+      await attempt(path, "não foi possível remover", () => standing.remove(path));
   };
-  // Git would delete a folder with all its content to put the file in its place.
-  const underFolders = await filterInTurns(plan.restored, (path) => isFolder(join(repoRoot, path)));
-  await restore(plan.restored.filter((path) => !underFolders.includes(path)));
+
+  // A folder that stands in a file's place is only removed when nothing is left in it.
+  const underFolders = new Set(await filterInTurns(plan.restored, (path) => isFolder(join(repoRoot, path))));
+  await restore(plan.restored.filter((path) => !underFolders.has(path)));
   // Checked again, since the restored files may include git's ignore rules.
   const ignored = await ignoredPaths(repoRoot, plan.deleted);
   for (const path of plan.deleted) {
-    await takeTurns();
-    if (ignored.has(path)) {
-      outcome.skipped.push(path);
-      continue;
-    }
-    if (outcome.failed.includes(plan.moved?.get(path) ?? "")) {
-      outcome.failed.push(path);
-      continue;
-    }
-    // A restored folder may have taken the place of the file.
-    if (!standingAt(repoRoot, path) || liesInOtherRepository(repoRoot, path)) continue;
-    try {
-      standing.remove(path);
-    } catch (error) {
-      log("checkpoint", "não foi possível remover", path, errorMessage(error));
-      outcome.failed.push(path);
-    }
+    if (ignored.has(path)) skipped.push(path);
+    else await remove(path);
   }
-
   for (const path of underFolders) await removeEmptyFolders(join(repoRoot, path));
-  const blocked = underFolders.filter((path) => isFolder(join(repoRoot, path)));
-  outcome.failed.push(...blocked);
-  await restore(underFolders.filter((path) => !blocked.includes(path)));
-  await restored?.remove();
-  return outcome;
+  const [blocked, free] = [true, false].map((isBlocked) =>
+    [...underFolders].filter((path) => isFolder(join(repoRoot, path)) === isBlocked),
+  );
+  for (const path of blocked ?? []) failed.add(path);
+  await restore(free ?? []);
+  await snapshot?.remove();
+  return { failed: [...failed], skipped };
+}
+
+async function write(snapshot: UnpackedSnapshot, paths: readonly string[]): Promise<GitResult> {
+  const written = await snapshot.write(paths);
+  if (written.ok || written.timedOut) return written;
+  // Git prints nothing when it is killed: try again.
+  if (`${written.stderr}${written.spawnError}` === "") return snapshot.write(paths);
+  // A large file that was never downloaded can be restored as its pointer.
+  const isNotHere = paths.length === 1 && written.stderr.includes("smudge filter lfs");
+  return isNotHere ? snapshot.write(paths, { GIT_LFS_SKIP_SMUDGE: "1" }) : written;
 }
 
 /** Unpacks a snapshot's files, which then get their modes. */

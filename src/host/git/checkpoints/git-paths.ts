@@ -40,21 +40,22 @@ export function heldPaths(root: string, commit: string, paths: readonly string[]
 
 /** The paths that git ignores, and those for which it can't tell. */
 export async function ignoredPaths(root: string, paths: readonly string[]): Promise<Set<string>> {
-  const ask = async (batch: readonly string[]): Promise<readonly string[]> => {
+  const ask = async (some: readonly string[]): Promise<readonly string[]> => {
+    if (some.length === 0) return [];
     // This command has no option for literal paths; "./" keeps a leading ":" from having a meaning.
-    const input = batch.map((path) => `./${path}\0`).join("");
+    const input = some.map((path) => `./${path}\0`).join("");
     const result = await runGit(["check-ignore", "--stdin", "-z"], root, undefined, {}, { input });
     // The exit status is 1 when nothing is ignored, so success is judged by the output.
     const answered = !result.spawnError && !result.timedOut && !result.overflowed && !result.stderr.trim();
     if (answered) return names(result.stdout).map((name) => name.slice("./".length));
-    if (batch.length === 1 || result.spawnError || result.timedOut) return batch;
-    // Git refuses the whole batch for one bad path, such as one in a submodule: try both halves.
-    const half = Math.ceil(batch.length / 2);
-    return [...(await ask(batch.slice(0, half))), ...(await ask(batch.slice(half)))];
+    if (some.length === 1 || result.spawnError || result.timedOut) return some;
+    // Git refuses them all for one bad path, such as one in a submodule: try both halves.
+    const half = Math.ceil(some.length / 2);
+    return [...(await ask(some.slice(0, half))), ...(await ask(some.slice(half)))];
   };
   // Git can't judge paths that lead through a link, so these are left out: the link has replaced a folder in which
   // they were.
-  return eachBatch(await filterInTurns(paths, (path) => !liesBehindLink(root, path)), ask);
+  return new Set(await ask(await filterInTurns(paths, (path) => !liesBehindLink(root, path))));
 }
 
 /**
@@ -64,7 +65,7 @@ export function liesInOtherRepository(root: string, path: string): boolean {
   return parentsOf(path).some((parent) => entryAt(join(root, parent, ".git")) !== null);
 }
 
-/** All that git answers for the paths, which are too many for one command. */
+/** All that git answers for the paths, when there may be too many for one command. */
 export async function eachBatch(
   paths: readonly string[],
   ask: (batch: readonly string[]) => Promise<readonly string[]>,
@@ -74,7 +75,7 @@ export async function eachBatch(
   return found;
 }
 
-export function batched(paths: readonly string[]): string[][] {
+function batched(paths: readonly string[]): string[][] {
   const batches: string[][] = [];
   let room = 0;
   for (const path of paths) {

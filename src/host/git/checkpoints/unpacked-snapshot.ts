@@ -12,7 +12,7 @@ const WRITE_TIMEOUT_MS = 10 * 60_000;
 export interface UnpackedSnapshot {
   /** Where a file is once it has been written. */
   placeOf(path: string): string;
-  /** Writes files as they stood. After a failure, any of them may be missing or cut off. */
+  /** Writes files as they stood. After a failure, none is left. */
   write(paths: readonly string[], environment?: Readonly<Record<string, string>>): Promise<GitResult>;
   remove(): Promise<void>;
 }
@@ -45,6 +45,8 @@ export async function unpackSnapshot(
         const checkOut = ["checkout-index", "--force", `--prefix=${out}`, "-z", "--stdin"];
         last = await git(checkOut, { ...environment, ...(isOwn ? plain : withItsRules) }, names);
       }
+      // Some may be cut off, and the disk may be full.
+      if (!last.ok) await rm(out, { recursive: true, force: true }).catch(() => {});
       return last;
     },
     remove: () => rm(folder, { recursive: true, force: true }).catch(() => {}),
