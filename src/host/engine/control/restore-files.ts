@@ -215,11 +215,12 @@ async function resolveCheckpoint(
   const isBegun = (record: TurnRecord) => !isPlan(record) || snapshotOf(record) !== undefined;
   const begun = all.has(first) ? stretches(records.values()).find(isBegun) : undefined;
   const [commit, leftOut] = [begun && snapshotOf(begun), begun?.leftOut];
-  if (cwd === undefined || !commit) return "no-checkpoint";
+  if (cwd === undefined) return "no-checkpoint";
   const repository = await repositoryFolders(cwd);
   if (!repository) return "no-repo";
   const { root } = repository;
-  if (!(await runGit(["cat-file", "-e", `${commit}^{commit}`], root)).ok) return "no-checkpoint";
+  const isThere = commit && (await runGit(["cat-file", "-e", `${commit}^{commit}`], root)).ok;
+  if (!isThere) return "no-checkpoint";
 
   const began = Date.now();
   // On a full disk, the clock can't be read.

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
 import {
@@ -153,9 +154,11 @@ test("an undo right after the turn waits until the turn is on record", async () 
   };
   host = new TestEngine({}, { captureCheckpoint: capture });
   const { id } = await host.idle();
-  const preview = host.engine.planTurnRestore(id, 0);
+  const answered = vi.fn();
+  const preview = host.engine.planTurnRestore(id, 0).finally(answered);
+  await pause(200);
+  expect(answered).not.toHaveBeenCalled();
   captured.raise();
-  // The project is no repository; without the turn's record the answer would be "no-checkpoint".
-  expect((await preview).reason).toBe("no-repo");
+  await preview;
   expect(host.services.turns.read(id).get(0)?.endCommit).toBe("a".repeat(40));
 });
