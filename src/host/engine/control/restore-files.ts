@@ -6,6 +6,7 @@ import { applyRestore } from "../../git/checkpoints/checkpoint-restore.ts";
 import { changedBetween, type Pair, presentTree } from "../../git/checkpoints/compare-snapshots.ts";
 import { ignoredPaths, liesInOtherRepository } from "../../git/checkpoints/git-paths.ts";
 import { isLeftOut } from "../../git/checkpoints/new-files.ts";
+import type { WorkTimes } from "../../git/checkpoints/path-facts.ts";
 import { planRestore, type RestorePlan } from "../../git/checkpoints/restore-plan.ts";
 import { entryAt } from "../../git/checkpoints/standing-files.ts";
 import type { WorkingTree } from "../../git/checkpoints/working-tree.ts";
@@ -27,19 +28,22 @@ export async function planTurnRestore(
   return describe(engine, sessionId, found, await planOf(found));
 }
 
-async function planOf({ checkpoint, paths, present, all, ahead }: FoundCheckpoint): Promise<RestorePlan> {
+async function planOf(found: FoundCheckpoint): Promise<RestorePlan> {
+  const { checkpoint, paths, present, all, ahead } = found;
   const since = all[0]?.startedAt ?? 0;
-  const plan = await planRestore(checkpoint, [...paths.keys()], present, since + ahead, {
-    workAt: (time) =>
-      all.flatMap(({ startedAt = 0, endCommit }, index) =>
-        startedAt <= time - ahead && time - ahead <= endOf(all, index)
-          ? [endCommit ?? startAfter(all, index) ?? present?.tree ?? ""]
-          : [],
-      ),
-    lastBegun: (path) => (paths.get(path) ?? 0) + ahead,
-  });
+  const plan = await planRestore(checkpoint, [...paths.keys()], present, since + ahead, workTimes(found));
   return { ...plan, leftOut: [...plan.leftOut, ...changedOutside(checkpoint.repoRoot, paths.keys(), since)] };
 }
+
+/** When the work went on, by the drive's clock. */
+const workTimes = ({ all, paths, present, ahead }: FoundCheckpoint): WorkTimes => ({
+  workAt: (time) =>
+    all.flatMap(({ startedAt = 0, endCommit }, index) => {
+      const wentOn = startedAt <= time - ahead && time - ahead <= endOf(all, index);
+      return wentOn ? [endCommit ?? startAfter(all, index) ?? present?.tree ?? ""] : [];
+    }),
+  lastBegun: (path) => (paths.get(path) ?? 0) + ahead,
+});
 
 /** Whether a path relative to the repository leads out of it, on Windows perhaps to another drive. */
 const liesOutside = (path: string) => path.startsWith("../") || isAbsolute(path);

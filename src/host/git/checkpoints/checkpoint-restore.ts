@@ -119,7 +119,7 @@ async function unpackedFiles(repoRoot: string, commit: string, paths: readonly s
   const repository = await repositoryFolders(repoRoot);
   if (!repository) return undefined;
   const noted = await notedFiles(repoRoot, commit);
-  const snapshot = await unpackSnapshot(repository, commit, noted.ownBytes).catch((error) =>
+  const snapshot = await unpackSnapshot(repository, commit, noted).catch((error) =>
     log("checkpoint", errorMessage(error)),
   );
   if (!snapshot) return undefined;

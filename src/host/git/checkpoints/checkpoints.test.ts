@@ -1,4 +1,5 @@
 import { execFileSync } from "node:child_process";
+import { createHash } from "node:crypto";
 import {
   chmodSync,
   existsSync,
@@ -517,6 +518,65 @@ test("of a folder that has become too large since, what the work has written com
   expect(await plan(true)).toMatchObject({ restored: ["data/table"], unchanged: ["data/same"], leftOut: [] });
   // Somebody has saved them later.
   expect(await plan(false)).toMatchObject({ restored: [], leftOut: ["data/table", "data/same"] });
+});
+
+test("a file that git ignores by now comes back if the work has written it, and stays if somebody else has", async () => {
+  const root = temporaryRepository({ a: "1" });
+  writeFiles(root, { ".env": "KEY=1\n", ".same": "1" });
+  const checkpoint = (await captureCheckpoint(root, "session", "1")) ?? expect.fail();
+  writeFiles(root, { ".gitignore": ".env\n.same\n", ".env": "KEY=2\n" });
+  const plan = (workAt: () => string[], lastBegun = 0) =>
+    planRestore(checkpoint, [".env", ".same"], undefined, undefined, { workAt, lastBegun: () => lastBegun });
+  expect(await plan(() => [checkpoint.commit])).toMatchObject({ restored: [".env"], unchanged: [".same"] });
+  expect(await plan(() => [])).toMatchObject({ restored: [], leftOut: [".env", ".same"] });
+  // The work has moved an older file there.
+  const brought = await plan(() => [], Number.POSITIVE_INFINITY);
+  expect(brought).toMatchObject({ restored: [".env"], unchanged: [".same"] });
+  await applyRestore(checkpoint, brought);
+  expect([read(root, ".env"), read(root, ".env-2")]).toEqual(["KEY=1\n", "KEY=2\n"]);
+});
+
+test.each([
+  ["under a rule of its own", {}, { ".gitattributes": "*.bat eol=crlf\n" }, "1\n2\n", "1\r\n2\r\n"],
+  ["against the rules", { ".gitattributes": "*.bat eol=crlf\n" }, {}, "1\r\n2\r\n", "1\n2\n"],
+])("a file that the work has converted %s gets its line ends back", async (_, rules, newRules, was, is) => {
+  const root = temporaryRepository({ ...rules, "run.bat": was, mine: "1" });
+  const checkpoint = (await captureCheckpoint(root, "session", "1")) ?? expect.fail();
+  // Another file has been written meanwhile, but not by the work.
+  writeFiles(root, { ...newRules, "run.bat": is, mine: "2" });
+  const times = { workAt: () => [checkpoint.commit], lastBegun: () => 0 };
+  const plan = await planRestore(checkpoint, Object.keys(newRules), undefined, undefined, times);
+  expect(plan).toMatchObject({ restored: ["run.bat"], deleted: Object.keys(newRules) });
+  await applyRestore(checkpoint, plan);
+  expect(read(root, "run.bat")).toBe(was);
+});
+
+test.each([
+  ["true", "false", "1\r\n2\r\n"],
+  ["false", "true", "1\n2\n"],
+])("files keep their line ends when core.autocrlf changes from %s to %s", async (before, after, text) => {
+  const root = temporaryRepository({});
+  git(root, "config", "core.autocrlf", before);
+  writeFiles(root, { a: text, b: text });
+  commitAll(root, "second");
+  const { plan } = await undo(root, () => {
+    git(root, "config", "core.autocrlf", after);
+    writeFiles(root, { a: "its" });
+  });
+  expect([plan.restored, read(root, "a"), read(root, "b")]).toEqual([["a"], text, text]);
+  // Git's own index still has the file as it was converted.
+  await undo(root, () => writeFiles(root, { b: "its" }));
+  expect(read(root, "b")).toBe(text);
+});
+
+test("a large file that git stores elsewhere is unchanged when only the rule for it has gone", async () => {
+  const id = createHash("sha256").update("picture").digest("hex");
+  const pointer = `version https://git-lfs.github.com/spec/v1\noid sha256:${id}\nsize 7\n`;
+  const root = temporaryRepository({ ".gitattributes": "*.psd filter=lfs\n", "a.psd": pointer });
+  const checkpoint = (await captureCheckpoint(root, "session", "1")) ?? expect.fail();
+  writeFiles(root, { ".gitattributes": "", "a.psd": "picture" });
+  const plan = await planRestore(checkpoint, [".gitattributes", "a.psd"]);
+  expect(plan).toMatchObject({ restored: [".gitattributes"], unchanged: ["a.psd"] });
 });
 
 test.skipIf(process.platform === "win32")(

@@ -14,7 +14,7 @@ import type { RepositoryFolders } from "../repository.ts";
 export const MAX_COPIED_BYTES = 100 * 1024 * 1024;
 const READ_AT_ONCE = 16;
 /** The longest text that stands for a file whose content is stored elsewhere. */
-const MAX_POINTER_BYTES = 1024;
+export const MAX_POINTER_BYTES = 1024;
 
 /** Runs git on an index of our own that holds the whole working tree. */
 export type IndexedGit = (

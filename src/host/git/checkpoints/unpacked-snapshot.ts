@@ -3,9 +3,11 @@ import { join } from "node:path";
 import type { GitResult } from "../command/git-result.ts";
 import { runGit } from "../command/run-git.ts";
 import { type RepositoryFolders, repositoryFolders } from "../repository.ts";
-import { plainGitFolder } from "./own-bytes.ts";
+import { largeFilePointer } from "./large-files.ts";
+import { MAX_POINTER_BYTES, plainGitFolder } from "./own-bytes.ts";
+import type { StoringRules } from "./working-tree.ts";
 
-/** For some hundred files. A network drive takes a while, and files that are not written in time are not undone. */
+/** For thousands of files. A network drive takes a while, and files that are not written in time are not undone. */
 const WRITE_TIMEOUT_MS = 10 * 60_000;
 
 /** A folder for the files of a snapshot. */
@@ -17,18 +19,24 @@ export interface UnpackedSnapshot {
   remove(): Promise<void>;
 }
 
-/** `ownBytes` are the snapshot's files to which no rule may be applied. */
 export async function unpackSnapshot(
   repository: RepositoryFolders,
   commit: string,
-  ownBytes: readonly string[],
+  { ownBytes, lineEnds }: StoringRules,
 ): Promise<UnpackedSnapshot> {
   const { folder, environment: plain } = await plainGitFolder(repository);
   const [out, empty] = [join(folder, "files/"), join(folder, "empty")];
   const own = new Set(ownBytes);
   const git = (args: readonly string[], environment: Readonly<Record<string, string>>, input = "") => {
     const index = { GIT_INDEX_FILE: join(folder, "index") };
-    return runGit(args, repository.root, WRITE_TIMEOUT_MS, { ...index, ...environment }, { input });
+    const settings = lineEnds.flatMap((setting) => ["-c", setting]);
+    return runGit(
+      [...settings, ...args],
+      repository.root,
+      WRITE_TIMEOUT_MS,
+      { ...index, ...environment },
+      { input },
+    );
   };
   await mkdir(empty);
   // In an empty working tree, git goes by the rules that the snapshot holds.
@@ -55,18 +63,18 @@ export async function unpackSnapshot(
 
 /** Those of the files that stand in the folder as they did in the snapshot, byte for byte. */
 export async function standingAsThen(
-  { repoRoot, commit, ownBytes }: { repoRoot: string; commit: string; ownBytes: readonly string[] },
+  { repoRoot, commit, ...rules }: StoringRules & { repoRoot: string; commit: string },
   paths: readonly string[],
 ): Promise<Set<string>> {
   const same = new Set<string>();
   const repository = paths.length > 0 ? await repositoryFolders(repoRoot) : null;
   if (!repository) return same;
-  const unpacked = await unpackSnapshot(repository, commit, ownBytes);
+  const unpacked = await unpackSnapshot(repository, commit, rules);
   try {
     await unpacked.write(paths, { GIT_LFS_SKIP_SMUDGE: "1" });
     for (const path of paths) {
-      const files = [unpacked.placeOf(path), join(repoRoot, path)];
-      if (await areEqual(files).catch(() => false)) same.add(path);
+      const isSame = areEqual(unpacked.placeOf(path), join(repoRoot, path));
+      if (await isSame.catch(() => false)) same.add(path);
     }
     return same;
   } finally {
@@ -74,10 +82,11 @@ export async function standingAsThen(
   }
 }
 
-async function areEqual(files: readonly string[]): Promise<boolean> {
-  const [one, other] = await Promise.all(files.map((file) => lstat(file)));
-  if (!one?.isFile() || !other?.isFile() || one.size !== other.size) return false;
-  if ((one.mode & 0o100) !== (other.mode & 0o100)) return false;
-  const [bytes, others] = await Promise.all(files.map((file) => readFile(file)));
-  return bytes !== undefined && others !== undefined && bytes.equals(others);
+async function areEqual(stored: string, standing: string): Promise<boolean> {
+  const [one, other] = await Promise.all([lstat(stored), lstat(standing)]);
+  if (!one.isFile() || !other.isFile() || (one.mode & 0o100) !== (other.mode & 0o100)) return false;
+  if (one.size === other.size) return (await readFile(stored)).equals(await readFile(standing));
+  return (
+    one.size <= MAX_POINTER_BYTES && (await readFile(stored, "utf8")) === (await largeFilePointer(standing))
+  );
 }

@@ -38,8 +38,16 @@ const MAX_PRIVATE_FILES = 1000;
 /** These files decide which other files git takes, and how. */
 const RULE_FILES = [".gitignore", ".gitattributes"];
 
+/** What one has to know to bring a snapshot's files back byte for byte. */
+export interface StoringRules {
+  /** Files that it holds as they are, not as git would commit them: no rule may be applied to them. */
+  ownBytes: string[];
+  /** Git's settings for line ends at that time. None are known of a snapshot of an earlier version. */
+  lineEnds: string[];
+}
+
 /** The stored working tree. */
-export interface WorkingTree extends CommittedTree {
+export interface WorkingTree extends CommittedTree, Partial<StoringRules> {
   /** Files that are not in it: git can't store them, or they are too large. A "/" ends the name of a whole folder. */
   leftOut: string[];
   /** The paths that may have changed since an earlier snapshot, if that is known without asking git again. */
@@ -99,7 +107,8 @@ export async function commitWorkingTree(
       if (!kept || !committed) continue;
       const { changed, ...keptOn } = kept;
       await keep(repository, index, { ...keptOn, last: committed });
-      return { ...committed, leftOut: kept.leftOut, ...(changed && { changed }) };
+      const { leftOut, ownBytes, lineEnds } = kept;
+      return { ...committed, leftOut, lineEnds, ownBytes: ownBytes ?? [], ...(changed && { changed }) };
     }
     return null;
   } finally {
@@ -114,14 +123,14 @@ async function commit(
   { commonGitDir }: RepositoryFolders,
   git: IndexedGit,
   message: string,
-  { ownersOnly, ownBytes, leftOut }: Kept,
+  { ownersOnly, ownBytes, leftOut, lineEnds }: Kept,
 ): Promise<CommittedTree | null> {
   const written = await git(["write-tree"]);
   const tree = written.stdout.trim();
   if (!written.ok || tree === "") return failed("write-tree", written);
   const noted = ownersOnly.length > 0 && ownersOnly.length <= MAX_PRIVATE_FILES;
-  const lists = { ...(ownBytes?.length && { ownBytes }), ...(leftOut.length > 0 && { leftOut }) };
-  const notes = [...(Object.keys(lists).length > 0 ? [lists] : []), ...(noted ? [ownersOnly] : [])];
+  const lists = { lineEnds, ...(ownBytes?.length && { ownBytes }), ...(leftOut.length > 0 && { leftOut }) };
+  const notes = [lists, ...(noted ? [ownersOnly] : [])];
   const text = [message, ...notes.map((note) => `\n${JSON.stringify(note)}`), ""].join("\n");
   try {
     return { tree, commit: await writeCommit(join(commonGitDir, "objects"), tree, text) };
@@ -130,18 +139,18 @@ async function commit(
   }
 }
 
-/**
- * What git does not store about a commit's files, so that the message tells it: which ones only their owner could
- * read, which ones are stored with their own bytes, to which no filter may be applied, and which ones are missing.
- */
+/** What git does not store about a commit's files, so that the message tells it. */
 export async function notedFiles(
   root: string,
   commit: string,
-): Promise<{ ownersOnly: string[]; ownBytes: string[]; leftOut: string[] }> {
+): Promise<StoringRules & { ownersOnly: string[]; leftOut: string[] }> {
   const { stdout } = await runGit(["cat-file", "commit", commit], root);
   const notes = stdout.trimEnd().split("\n").map(parseJson);
   const all = (name: string) => notes.flatMap((note) => texts(asRecord(note)?.[name]));
-  return { ownersOnly: texts(notes.at(-1)), ownBytes: all("ownBytes"), leftOut: all("leftOut") };
+  return {
+    ...{ ownersOnly: texts(notes.at(-1)), ownBytes: all("ownBytes"), leftOut: all("leftOut") },
+    lineEnds: all("lineEnds").filter((setting) => /^core\.(autocrlf|eol)=\w+$/.test(setting)),
+  };
 }
 
 const texts = (value: unknown) => (asArray(value) ?? []).flatMap((text) => asString(text) ?? []);
@@ -155,6 +164,10 @@ interface Kept {
   ownersOnly: string[];
   /** Files that the index holds as they are, not as git would commit them. Null when git converts no files here. */
   ownBytes: string[] | null;
+  /** Git's settings for line ends. */
+  lineEnds: string[];
+  /** Whether git has converted line ends here by these settings, also if they have changed since. */
+  convertedTexts: boolean;
   /** The folders above untracked files: a new rule in one of them may apply to these. */
   folders: string[];
   /** The person's files with rules for all repositories. */
@@ -265,9 +278,16 @@ async function beginAnew(
     return failed("add", added);
   }
   const attributes = settings.get("core.attributesfile") ?? join(ownSettings(), "attributes");
+  const [conversion = "false", ending = "native"] = ["core.autocrlf", "core.eol"].map((name) =>
+    settings.get(name),
+  );
+  const before = readNotes(keptNotes(repository))?.kept;
+  const convertedTexts = conversion !== "false" || before?.convertedTexts === true;
+  // Git's own index still holds converted texts after somebody has switched that off.
+  if (convertedTexts && conversion === "false") settings.set("core.autocrlf", "input");
   const converts =
     hasRules ||
-    (settings.get("core.autocrlf") ?? "false") !== "false" ||
+    convertedTexts ||
     [attributes, join(commonGitDir, "info/attributes")].some((file) => existsSync(file));
   const refused = [...leftOut].filter((path) => !large.has(path));
   const ownBytes = converts
@@ -275,7 +295,8 @@ async function beginAnew(
     : null;
   return {
     leftOut: [...leftOut].filter((path) => !ownBytes?.includes(path)),
-    ...{ ownersOnly, folders: [...folders], ownBytes },
+    ...{ ownersOnly, folders: [...folders], ownBytes, convertedTexts },
+    lineEnds: [`core.autocrlf=${conversion}`, `core.eol=${ending}`],
     rules: [settings.get("core.excludesfile") ?? [], attributes].flat(),
   };
 }
@@ -428,16 +449,20 @@ function readNotes(file: string): { stamp: string; kept: Kept } | undefined {
     const text = readBoundedFile(file, ({ size }) => size <= MAX_NOTES_BYTES)?.toString("utf8");
     const notes = asRecord(JSON.parse(text ?? ""));
     const stamp = asString(notes?.stamp);
-    const lists = [notes?.leftOut, notes?.ownersOnly, notes?.folders, notes?.rules];
-    const [leftOut, ownersOnly, folders, rules] = lists.map(texts);
-    // Notes without `ownBytes` are from a version that kept files as git would commit them.
-    if (!stamp || !leftOut || !ownersOnly || !folders || !rules || notes?.ownBytes === undefined)
+    const lists = [notes?.leftOut, notes?.ownersOnly, notes?.folders, notes?.rules, notes?.lineEnds];
+    const [leftOut, ownersOnly, folders, rules, lineEnds] = lists.map(texts);
+    // Notes without line ends are from an earlier version.
+    if (!stamp || !leftOut || !ownersOnly || !folders || !rules || !lineEnds?.length || !notes)
       return undefined;
     const ownBytes = notes.ownBytes === null ? null : texts(notes.ownBytes);
     const { tree, commit } = asRecord(notes?.last) ?? {};
     const isName = (value: unknown): value is string => /^[0-9a-f]{40,64}$/.test(str(value));
     const last = isName(tree) && isName(commit) ? { last: { tree, commit } } : {};
-    return { stamp, kept: { leftOut, ownersOnly, folders, rules, ownBytes, ...last } };
+    const convertedTexts = notes.convertedTexts === true;
+    return {
+      stamp,
+      kept: { leftOut, ownersOnly, folders, rules, ownBytes, lineEnds, convertedTexts, ...last },
+    };
   } catch {
     return undefined;
   }

@@ -14,9 +14,8 @@ export async function writeCommit(objects: string, tree: string, message: string
   const by = `${AUTHOR} ${Math.floor(Date.now() / 1000)} +0000`;
   const text = Buffer.from(`tree ${tree}\nauthor ${by}\ncommitter ${by}\n\n${message}`);
   const object = Buffer.concat([Buffer.from(`commit ${text.length}\0`), text]);
-  const id = createHash(tree.length === 40 ? "sha1" : "sha256")
-    .update(object)
-    .digest("hex");
+  const digest = createHash(tree.length === 40 ? "sha1" : "sha256");
+  const id = digest.update(object).digest("hex");
   const folder = join(objects, id.slice(0, 2));
   // A repository that several people share has its rights on the folder of all objects.
   if (await mkdir(folder, { recursive: true })) await chmod(folder, (await stat(objects)).mode & 0o7777);

@@ -1,0 +1,176 @@
+import type { Stats } from "node:fs";
+import { basename, join } from "node:path";
+import { filterInTurns, inTurns } from "../../waiting/in-turns.ts";
+import { quietGit } from "../command/run-git.ts";
+import { wholeAnswer } from "../command/whole-answer.ts";
+import type { Difference } from "./compare-snapshots.ts";
+import { heldPaths, ignoredPaths, liesInOtherRepository } from "./git-paths.ts";
+import { isLeftOut } from "./new-files.ts";
+import { entryAt, standingAt } from "./standing-files.ts";
+import { standingAsThen } from "./unpacked-snapshot.ts";
+import type { StoringRules, WorkingTree } from "./working-tree.ts";
+
+/** What is known of a path. */
+export interface Facts {
+  /** What the snapshot has there. It knows nothing of what git ignores, of other repositories and of what it left out. */
+  before: "file" | "nothing" | "unknown";
+  /** Whether the same stands there now, byte for byte. */
+  isSame: boolean;
+  /** Who has written what stands there now. */
+  writer: Writer;
+}
+
+/**
+ * A file that the work has moved there from elsewhere may be the only copy. What somebody wrote later counts as such
+ * where no snapshot has it; what a snapshot has is named before it is taken back.
+ */
+type Writer = "the work" | "somebody elsewhere" | "somebody later";
+
+/** What is known of the work that a restore takes back. */
+export interface WorkTimes {
+  /** The snapshots from after those pieces of the work that went on at that time. */
+  workAt(time: number): readonly string[];
+  /** When the last part of the work began that changed the path; 0 if unknown. */
+  lastBegun(path: string): number;
+}
+
+const NO_TIMES: WorkTimes = { workAt: () => [], lastBegun: () => 0 };
+
+interface Snapshot extends StoringRules {
+  repoRoot: string;
+  commit: string;
+  /** Whether git now stores files by other rules than then. */
+  hasOtherRules: boolean;
+  /** What it, or the present tree, had to leave out. */
+  missing: ReadonlySet<string>;
+}
+
+export async function gatherFacts(
+  snapshot: Snapshot,
+  paths: readonly string[],
+  /** Between the snapshot and the present tree. */
+  differences: ReadonlyMap<string, Difference>,
+  times = NO_TIMES,
+): Promise<Map<string, Facts>> {
+  const beforeOf = await lookedUp(snapshot, paths, differences);
+  const standing = new Map<string, Stats>();
+  const takeTurns = inTurns();
+  for (const path of paths) {
+    await takeTurns();
+    const file = differences.has(path) && standingAt(snapshot.repoRoot, path);
+    if (file) standing.set(path, file);
+  }
+  // Git's ids tell what has changed, except after a change of its rules for storing files, for files that may have been
+  // converted, and for those that the present tree lacks: git ignores them by now, or they have become too large.
+  const doubtful = [...standing.keys()].filter((path) => {
+    const { before, now } = differences.get(path) ?? {};
+    return before && (snapshot.hasOtherRules || !now || before.id === now.id);
+  });
+  const same = await standingAsThen(snapshot, doubtful);
+
+  const stoodIn = searchContents(snapshot.repoRoot);
+  const facts = new Map<string, Facts>();
+  for (const path of paths) {
+    await takeTurns();
+    const [difference, file] = [differences.get(path), standing.get(path)];
+    const stored = difference?.now;
+    facts.set(path, {
+      before: beforeOf(path),
+      isSame: !difference || same.has(path) || (!difference.before && !file),
+      writer: file ? await writerOf(snapshot, { path, file, stored }, stoodIn, times) : "the work",
+    });
+  }
+  return facts;
+}
+
+/** Whether git may know the same bytes by another id than before, and other bytes by the same one. */
+export function haveRulesChanged(
+  { lineEnds }: StoringRules,
+  present: WorkingTree | null,
+  differences: ReadonlyMap<string, Difference>,
+): boolean {
+  const now = present?.lineEnds ?? lineEnds;
+  const isSetOtherwise = lineEnds.length > 0 && lineEnds.join() !== now.join();
+  return isSetOtherwise || [...differences.keys()].some((path) => basename(path) === ".gitattributes");
+}
+
+/** Answers what the snapshot has at each path. */
+async function lookedUp(
+  { repoRoot, commit, missing }: Snapshot,
+  paths: readonly string[],
+  differences: ReadonlyMap<string, Difference>,
+): Promise<(path: string) => Facts["before"]> {
+  const others = paths.filter((path) => !differences.get(path)?.before);
+  const ignored = await ignoredPaths(repoRoot, others);
+  const isOutOfSight = (path: string) =>
+    ignored.has(path) || isLeftOut(path, missing) || liesInOtherRepository(repoRoot, path);
+  const unseen = new Set(await filterInTurns(others, isOutOfSight));
+  // Of a folder that was left out, the snapshot still has some files.
+  const alike = [...unseen].filter((path) => !differences.has(path));
+  const held = await heldPaths(repoRoot, commit, alike);
+  return (path) => {
+    const { before, now } = differences.get(path) ?? {};
+    // A file name that is not valid text can't be passed to git.
+    if (path.includes("\uFFFD") || before?.isRepository || now?.isRepository) return "unknown";
+    if (before || held.has(path)) return "file";
+    return unseen.has(path) ? "unknown" : "nothing";
+  };
+}
+
+async function writerOf(
+  { commit }: Snapshot,
+  /** `stored` is what the present tree has of the file. */
+  { path, file, stored }: { path: string; file: Stats; stored: Difference["now"] },
+  stoodIn: ContentSearch,
+  { workAt, lastBegun }: WorkTimes,
+): Promise<Writer> {
+  const isOlder = file.mtimeMs < lastBegun(path);
+  const after = workAt(file.mtimeMs);
+  if (!stored) return after.length > 0 ? "the work" : isOlder ? "somebody elsewhere" : "somebody later";
+  if (!isOlder || stored.id === undefined) return "the work";
+  // What was written while the work went on is the work's own if it stood in the repository after that.
+  return (await stoodIn(stored.id, [commit, ...after])) ? "the work" : "somebody elsewhere";
+}
+
+type ContentSearch = (id: string, snapshots: readonly string[]) => Promise<boolean>;
+
+/** Tells whether one of the snapshots has a content, by git's id. Git is asked once for each snapshot. */
+function searchContents(repoRoot: string): ContentSearch {
+  const known = new Map<string, ReadonlySet<string | undefined>>();
+  return async (content, snapshots) => {
+    for (const snapshot of snapshots) {
+      const contents =
+        known.get(snapshot) ?? new Set((await filesIn(repoRoot, snapshot)).map(({ id }) => id));
+      known.set(snapshot, contents);
+      if (contents.has(content)) return true;
+    }
+    return false;
+  };
+}
+
+/** The snapshot's files. None when git can't tell: then a file may be the only copy. */
+async function filesIn(repoRoot: string, snapshot: string): Promise<{ path: string; id?: string }[]> {
+  const listed = await wholeAnswer(quietGit(["ls-tree", "-r", "-z", snapshot]), repoRoot).catch(() => []);
+  return listed.filter(Boolean).map((line) => {
+    const [about = "", path = ""] = line.split(/\t(.*)/s);
+    const id = about.split(" ")[2];
+    return { path, ...(id && { id }) };
+  });
+}
+
+/** The files that the work may have converted, such as their line ends, so that git still knows them by the same ids. */
+export async function perhapsConverted(
+  { repoRoot, commit, ownBytes, hasOtherRules }: Snapshot,
+  present: WorkingTree | null,
+  differences: ReadonlyMap<string, Difference>,
+  { workAt } = NO_TIMES,
+): Promise<string[]> {
+  const [before, now] = [new Set(ownBytes), new Set(present?.ownBytes)];
+  const suspects = hasOtherRules
+    ? (await filesIn(repoRoot, commit)).map(({ path }) => path)
+    : [...before, ...now].filter((path) => before.has(path) !== now.has(path));
+  return filterInTurns(suspects, (path) => {
+    const file = differences.has(path) ? null : entryAt(join(repoRoot, path));
+    return file?.isFile() === true && workAt(file.mtimeMs).length > 0;
+  });
+}
