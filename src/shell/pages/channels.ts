@@ -149,12 +149,14 @@ async function lendFile(session: Session, contextId: number, bytes: Uint8Array):
   }
 }
 
+const PACKED_FROM = 32_000;
+
 /**
  * Compresses a long text, since sending it costs the engine far more than compressing. The result is "z" and the
  * deflated text in base64.
  */
 function packed(text: string): string {
-  return inPieces(text).length > 1 ? `z${deflateRawSync(text, { level: 1 }).toString("base64")}` : text;
+  return text.length > PACKED_FROM ? `z${deflateRawSync(text, { level: 1 }).toString("base64")}` : text;
 }
 
 function keep<Value>(table: Map<string, Value>, channel: string, value: Value): Remove {

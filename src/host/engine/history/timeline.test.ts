@@ -1,7 +1,10 @@
+import { mkdirSync, writeFileSync } from "node:fs";
+import { dirname } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import { RpcError } from "../../harness/child/pending-commands.ts";
+import { transcriptOf } from "../../sessions/transcripts/transcript-file.ts";
 import { TestEngine } from "../test-engine.fixture.ts";
 
 setLanguage("en");
@@ -138,6 +141,23 @@ test("what a session used is counted from its history when it was not there to c
   expect(await host.engine.timeline(id)).toMatchObject(total);
   (await host.followUp(id)).say("three");
   expect(host.of("usage").at(-1)?.usage.totalTokens).toBe(45);
+});
+
+test("an unchanged history is read from the agent once, and anew after each turn", async () => {
+  host = new TestEngine();
+  const { id, child } = await host.idle(["one"]);
+  const file = transcriptOf(host.registry.getEntry(id)?.raw) ?? "";
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, "one");
+  const requests = async () =>
+    (await host.engine.timeline(id)).entries.flatMap((item) => (item.kind === "user" ? item.text : []));
+  for (let reading = 0; reading < 3; reading++) expect(await requests()).toEqual(["one"]);
+  expect(child.sent("get_messages_page").length).toBe(1);
+  (await host.followUp(id, { prompt: "two", turnIndex: 1 })).say("done");
+  expect(await requests()).toEqual(["one", "two"]);
+  writeFileSync(file, "one, and what another program wrote");
+  await requests();
+  expect(child.sent("get_messages_page").length).toBe(3);
 });
 
 test("a request that the agent is still to get is in the history too, once", async () => {

@@ -33,15 +33,13 @@ export async function readTimeline(engine: Engine, sessionId: string): Promise<S
   if (!entry) throw new Error(sessionNotFound());
   const subagents = entry.subagent ? undefined : engine.subagents?.obtain();
   retireOutrun(engine, sessionId);
-  const resident = engine.table.running(sessionId) !== undefined;
-  // Unsent texts of an earlier run are only given back when the conversation is really read.
-  const isSettled = [...engine.turns.read(sessionId).values()].every(({ unsent }) => unsent === undefined);
-  const known = resident || !isSettled ? undefined : engine.histories.get(sessionId, stampOf(entry));
+  const live = engine.table.running(sessionId);
+  const known = isAtRest(engine, sessionId, live) && engine.histories.get(sessionId, stampOf(entry));
   if (known) {
     const { entries, usage } = known;
     const mode = storedMode(entry);
-    const around = { ...undone(engine, sessionId), ...surroundings(sessionId, undefined, subagents, usage) };
-    return { entries, ...around, ...(mode && { mode }) };
+    const around = surroundings(sessionId, live?.cards, subagents, usage);
+    return { entries, ...undone(engine, sessionId), ...around, ...(mode && { mode }) };
   }
   let session: LiveSession;
   try {
@@ -56,11 +54,19 @@ export async function readTimeline(engine: Engine, sessionId: string): Promise<S
     return await replay(engine, session, subagents, sessionId);
   } finally {
     session.readers -= 1;
-    if (!resident) {
+    if (!live) {
       keepForNextRequest(engine, session);
       if (session.reading === "first") offerToolsAhead(engine, session);
     }
   }
+}
+
+/** Whether the history that was read last may still be the whole one. */
+function isAtRest(engine: Engine, sessionId: string, live: LiveSession | undefined): boolean {
+  // Unsent texts of an earlier run are only given back when the conversation is really read.
+  const isSettled = [...engine.turns.read(sessionId).values()].every(({ unsent }) => unsent === undefined);
+  const isIdle = !live || (!live.run && live.usage.totalKnown && !engine.holds.isAdmitting(sessionId));
+  return isSettled && isIdle;
 }
 
 async function replay(
