@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { errorMessage } from "../../shared/text/error-message.ts";
+import { partOfTimeline } from "../../shared/timeline/timeline-part.ts";
 import { log } from "../diagnostics/log.ts";
 import { BUILD_TOOLS } from "../harness/child/command/tool-policy.ts";
 import type { AgentSink, LocalRunner } from "../runners/session-runner.ts";
@@ -84,7 +85,8 @@ function harnessOver(engine: Engine): LocalRunner {
     replyPermission: (id, requestId, reply, answer) => replyPermission(engine, id, requestId, reply, answer),
     rejectPermission: (id, requestId, answer) => rejectPermission(engine, id, requestId, answer),
     setModel: (id, selector) => setSessionModel(engine, id, selector),
-    timeline: (id) => withExclusive(engine, id, "read", () => readTimeline(engine, id)),
+    timeline: async (id, part) =>
+      partOfTimeline(await withExclusive(engine, id, "read", () => readTimeline(engine, id)), part),
     activeSessions: (listed) => activeSessions(engine, listed),
     workedOnElsewhere: () => engine.registry.workedOnBesides(engine.worker),
     isMemorySessionAccessible: (entry) => isAccessible(engine, entry),

@@ -15,6 +15,7 @@ import type {
 import type { SubagentRun } from "../../shared/subagents/subagent-run.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import type { JsonRecord } from "../../shared/text/json-values.ts";
+import type { TimelinePart } from "../../shared/timeline/timeline-part.ts";
 import { type SessionKeeper, tellKeepers } from "../sessions/kept/session-keeper.ts";
 import { formerIdsOf, type SessionRegistryEntry } from "../sessions/registry-entry.ts";
 import { getEntry, readRegistry } from "../sessions/registry-store.ts";
@@ -162,8 +163,8 @@ export class RunnerRouter {
     this.#routes.forSession(sessionId).setModel(sessionId, selector);
   }
 
-  async timeline(sessionId: string): Promise<SessionTimeline> {
-    return this.#routes.forSession(sessionId).timeline(sessionId);
+  async timeline(sessionId: string, part?: TimelinePart): Promise<SessionTimeline> {
+    return this.#routes.forSession(sessionId).timeline(sessionId, part);
   }
 
   listSubagentRuns(sessionId: string): SubagentRun[] {

@@ -17,6 +17,7 @@ import type { PermissionMode } from "../../shared/settings/settings.ts";
 import type { SubagentRun } from "../../shared/subagents/subagent-run.ts";
 import type { JsonRecord } from "../../shared/text/json-values.ts";
 import type { AgentMode } from "../../shared/timeline/timeline-item.ts";
+import type { TimelinePart } from "../../shared/timeline/timeline-part.ts";
 import type { PreparedHarnessSpawn } from "../harness/child/preparation/prepared-spawn.ts";
 import type { PermissionJournalRecord } from "../permissions/journal.ts";
 import type { SessionRegistry, SessionRegistryEntry } from "../sessions/registry-entry.ts";
@@ -114,8 +115,11 @@ export interface SessionRunner {
   ): Promise<RuleAnswer | undefined>;
   /** A blank selector clears the session's model. */
   setModel(sessionId: string, selector: string): void;
-  /** An entry's `turnIndex` counts the requests that are shown; the other methods take the same number. */
-  timeline(sessionId: string): Promise<SessionTimeline>;
+  /**
+   * An entry's `turnIndex` counts the requests that are shown; the other methods take the same number. A runner may
+   * answer more than the `part` that is asked for.
+   */
+  timeline(sessionId: string, part?: TimelinePart): Promise<SessionTimeline>;
   listSubagentRuns?(sessionId: string): SubagentRun[];
   subagentDetails?(sessionId: string, runId: string): Promise<SubagentDetails>;
   cancelSubagent?(sessionId: string, runId: string): Promise<void>;

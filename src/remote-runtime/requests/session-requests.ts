@@ -1,5 +1,6 @@
 import type { SessionRunner } from "../../host/runners/session-runner.ts";
 import { asString, type JsonRecord } from "../../shared/text/json-values.ts";
+import { readTimelinePart } from "../../shared/timeline/timeline-part.ts";
 import {
   agentMode,
   MAX_PROMPT,
@@ -35,7 +36,7 @@ export async function sessionRequest(
     case "agent/branch":
       return engine.branch(id, requiredTurnIndex(params.turnIndex), params.keepSource === true);
     case "agent/timeline":
-      return engine.timeline(id);
+      return engine.timeline(id, readTimelinePart(params.part));
     case "agent/cancel":
       return engine.cancel(id);
     case "agent/compact":

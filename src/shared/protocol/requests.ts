@@ -27,6 +27,7 @@ import type { SkillMethods } from "../skills/skill-requests.ts";
 import type { SpeechMethods } from "../speech/speech-requests.ts";
 import type { SubagentMethods } from "../subagents/subagent-requests.ts";
 import type { AgentMode } from "../timeline/timeline-item.ts";
+import type { TimelinePart } from "../timeline/timeline-part.ts";
 import type { TraceMethods } from "../traces/trace-requests.ts";
 import type { WhiteboardMethods } from "../whiteboard/whiteboard-requests.ts";
 import type {
@@ -132,7 +133,7 @@ interface HostMethods
     { sessionId: string; mode: AgentMode; permissionMode: PermissionMode },
     Nothing
   >;
-  "sessions/timeline": Method<{ sessionId: string }, SessionTimeline>;
+  "sessions/timeline": Method<{ sessionId: string; part?: TimelinePart }, SessionTimeline>;
   "sessions/contextCandidates": Method<
     { scope?: "workspace" | "host"; query?: string; cwd?: string; sessionId?: string },
     { sessions: SessionCandidate[] }

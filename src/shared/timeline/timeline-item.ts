@@ -27,6 +27,8 @@ export interface TimelineTool {
   app?: McpAppInstance;
   /** Set together with `isError` when the call's result is known. */
   output?: string;
+  /** There is an output, which is sent when it is asked for. */
+  isLeftOut?: true;
   isError?: boolean;
   /** The person said no, so it never ran. */
   refused?: true;

@@ -154,7 +154,8 @@ export class HostListener {
    */
   async #tellPresent(workspaceId: string, binding: Binding, innerId: string): Promise<void> {
     const { connection, names } = binding;
-    const there = (await connection.request("agent/timeline", { sessionId: innerId })) as SessionTimeline;
+    const wanted = { sessionId: innerId, part: "steps" };
+    const there = (await connection.request("agent/timeline", wanted)) as SessionTimeline;
     const { questions = [], permissions = [] } = names.timeline(there);
     if (!this.#isCurrent(workspaceId, binding)) return;
     const id = names.id(innerId);

@@ -23,6 +23,7 @@ import type {
 import { type RemoteSessionLink, remoteWorkspaceId } from "../../../shared/sessions/remote-target.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
+import type { TimelinePart } from "../../../shared/timeline/timeline-part.ts";
 import type { RemoteConnection } from "../connection/connect.ts";
 import { RemoteRpcError } from "../connection/transport.ts";
 import type { RemoteWorkspaces } from "../workspaces/workspaces.ts";
@@ -190,9 +191,9 @@ export class RemoteRunner implements SessionRunner {
     });
   }
 
-  async timeline(sessionId: string): Promise<SessionTimeline> {
+  async timeline(sessionId: string, part?: TimelinePart): Promise<SessionTimeline> {
     const { remote } = this.#records.get(sessionId);
-    const there = (await this.#request(sessionId, "timeline")) as SessionTimeline;
+    const there = (await this.#request(sessionId, "timeline", { ...(part && { part }) })) as SessionTimeline;
     const timeline = sessionNames(remote.workspaceId).timeline(there);
     if (timeline.runs) this.#progress.noteRuns(sessionId, timeline.runs);
     return timeline;

@@ -3,6 +3,7 @@ import type { Requests } from "../../../shared/protocol/requests.ts";
 import { required } from "../../../shared/protocol/required-param.ts";
 import { normalizePermissionMode } from "../../../shared/settings/permission-modes.ts";
 import { type JsonRecord, str } from "../../../shared/text/json-values.ts";
+import { readTimelinePart } from "../../../shared/timeline/timeline-part.ts";
 import { storeModes } from "../../engine/records/stored-modes.ts";
 import {
   readSessionContextCandidates,
@@ -42,7 +43,8 @@ export function sessionRequests(services: BridgeServices) {
       place(params, (sessionId) => setSessionArchived(sessionId, params.archived === true)),
     "sessions/setPinned": (params: JsonRecord) =>
       place(params, (sessionId) => setSessionPinned(sessionId, params.pinned === true)),
-    "sessions/timeline": (params: JsonRecord) => agent.timeline(session(params)),
+    "sessions/timeline": (params: JsonRecord) =>
+      agent.timeline(session(params), readTimelinePart(params.part)),
     "sessions/setModel": (params: JsonRecord) => {
       agent.setModel(session(params), str(params.model));
       return {};

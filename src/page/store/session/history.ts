@@ -32,18 +32,13 @@ export function createHistoryReader(host: Host, now: () => number): (session: Se
     if (session.history.peek() === "unread") session.history.value = "reading";
     const wasRunning = session.status.peek() === "running";
     const cards = session.cards.peek();
-    const timeline = await host.request("sessions/timeline", { sessionId }).catch((error) => {
+    const timeline = await host.request("sessions/timeline", { sessionId, part: "steps" }).catch((error) => {
       session.historyProblem.value = errorMessage(error);
       return null;
     });
     // Deliver events that the host sent before its answer and that still wait for their frame.
     host.settle();
-    // Once the host knows them to be stored, it forgets them: take them whatever else the answer contains.
-    for (const request of timeline?.unsent ?? []) {
-      const name = `${request.turnIndex} ${request.text}`;
-      if (!session.returned.has(name) && !isThere(session, request)) takeBack(session, request);
-      session.returned.add(name);
-    }
+    takeUnsent(session, timeline);
     if (timeline && wasRunning && session.status.peek() !== "running") return false;
     // When the person has gone back to an earlier request, the session has another id and another conversation.
     if (sessionId === session.id.peek()) batch(() => showHistory(session, timeline, cards, now()));
@@ -67,6 +62,15 @@ export function createHistoryReader(host: Host, now: () => number): (session: Se
     })();
     return wish.done;
   };
+}
+
+/** Once the host knows the requests to be stored, it forgets them: take them whatever else the answer contains. */
+export function takeUnsent(session: Session, timeline: SessionTimeline | null): void {
+  for (const request of timeline?.unsent ?? []) {
+    const name = `${request.turnIndex} ${request.text}`;
+    if (!session.returned.has(name) && !isThere(session, request)) takeBack(session, request);
+    session.returned.add(name);
+  }
 }
 
 /** Whether the page before had taken the request back already: it may have been added to since, or be on its way. */

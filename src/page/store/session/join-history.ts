@@ -65,7 +65,8 @@ function joinItems(shown: readonly Item[], read: readonly Item[]): readonly Item
       continue;
     }
     if (known.kind === "tool" && item.kind === "tool") {
-      known.result.value = item.result.peek() ?? known.result.peek();
+      const result = item.result.peek();
+      if (result && !(result.isLeftOut && known.result.peek())) known.result.value = result;
       known.isRefused.value ||= item.isRefused.peek();
     }
     passNotes(match);

@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import type { UnsentRequest } from "../../../shared/protocol/agent-events.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
+import { asRecord } from "../../../shared/text/json-values.ts";
 import type { TimelineItem, TimelineNote } from "../../../shared/timeline/timeline-item.ts";
 import { agentEvent } from "../../host/recording.ts";
 import { answer, done, META, openWorkbench, running, shown, user, write } from "../workbench.fixture.ts";
@@ -235,4 +236,46 @@ test("what the history tells of a turn beside the agent's words is shown once, l
   await vi.waitFor(() => expect(shown(opened)).toEqual(turns));
   session.turns.value = joinHistory(session.turns.value, turnsOf(entries), []);
   expect(shown(session)).toEqual(turns);
+});
+
+test("an output that did not come with the history is read when it is wanted, and stays", async () => {
+  const read = (callId: string, output?: string): TimelineItem => ({
+    kind: "tool",
+    partId: callId,
+    tool: {
+      callId,
+      name: "read",
+      args: {},
+      isError: false,
+      output: output ?? "",
+      ...(!output && { isLeftOut: true }),
+    },
+  });
+  let isAway = true;
+  const { sessions, requests } = openWorkbench({
+    "sessions/timeline": ({ part }) => {
+      if (part === "steps") return { entries: [user(0, "First"), read("a"), read("b"), read("c", "three")] };
+      if (isAway) throw new Error("The host is away.");
+      return { entries: [read("a", "one"), read("b", "two")] };
+    },
+  });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  const items = session.turns.value.flatMap((turn) => turn.items.value);
+  await sessions.readOutputs(session, items);
+  expect(shown(session)).toEqual([
+    ["First", "read: The host is away.", "read: The host is away.", "read: three"],
+  ]);
+  isAway = false;
+  // Each step asks for its own; they are read together.
+  await Promise.all(items.map((item) => sessions.readOutputs(session, [item])));
+  await sessions.readHistory(session);
+  expect(shown(session)).toEqual([["First", "read: one", "read: two", "read: three"]]);
+  await sessions.readOutputs(session, items);
+  expect(requests("sessions/timeline").map((asked) => asRecord(asked)?.part)).toEqual([
+    "steps",
+    ["a", "b"],
+    ["a", "b"],
+    "steps",
+  ]);
 });

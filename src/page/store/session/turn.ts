@@ -54,6 +54,8 @@ export interface TextItem {
 
 export interface ToolResult {
   output: string;
+  /** The host still has the output; until it arrives, `output` may say why it can't be read. */
+  isLeftOut?: true;
   isError: boolean;
   detail?: ToolDiffDetail;
   app?: McpAppInstance;
@@ -180,9 +182,10 @@ function itemOf(entry: Exclude<TimelineItem, UserTimelineItem>): Item {
   return item;
 }
 
-function resultOf({ output, isError, detail, app }: TimelineTool): ToolResult | null {
+function resultOf({ output, isLeftOut, isError, detail, app }: TimelineTool): ToolResult | null {
   if (output === undefined) return null;
-  return { output, isError: isError === true, ...(detail && { detail }), ...(app && { app }) };
+  const more = { ...(isLeftOut && { isLeftOut }), ...(detail && { detail }), ...(app && { app }) };
+  return { output, isError: isError === true, ...more };
 }
 
 export const delegates = (item: Item) =>

@@ -6,6 +6,7 @@ import { isOfSession } from "../kept/kept-drafts.ts";
 import type { Layout } from "../kept/layout.ts";
 import { applyAgentEvent } from "../session/agent-events.ts";
 import { takeBack } from "../session/history.ts";
+import { createOutputReader, type OutputReader } from "../session/outputs.ts";
 import { newSession, type Session } from "../session/session.ts";
 import type { Activity } from "./activity.ts";
 import { joinNext, nameSession, readMarks, returnUnbegun } from "./changed-ids.ts";
@@ -38,6 +39,7 @@ export interface Sessions extends Pick<Activity, "now" | "activities"> {
   /** Called for each session whose run has ended without an event, once the page shows how. */
   onMissedEnd(listener: (session: Session) => void): void;
   readHistory(session: Session): Promise<void>;
+  readonly readOutputs: OutputReader;
   readList(): Promise<void>;
   /** Reads everything again if pushes were missed, otherwise only what other programs have changed. */
   refresh(hasMissed: boolean): Promise<void>;
@@ -76,6 +78,7 @@ export function createSessions(host: Host, layout: Layout, now: () => number = D
     onGone: (listener) => void goneListeners.push(listener),
     onMissedEnd: (listener) => void known.missedEndListeners.push(listener),
     readHistory: readings.read,
+    readOutputs: createOutputReader(host),
     readList: () => readList(known),
     refresh: (hasMissed) => refresh(known, hasMissed),
   };

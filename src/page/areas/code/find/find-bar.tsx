@@ -1,6 +1,7 @@
 import { effect, useSignal, useSignalEffect } from "@preact/signals";
 import { useEffect, useLayoutEffect, useMemo, useRef } from "preact/hooks";
 import type { Found, Session } from "../../../store/session/session.ts";
+import { useWorkbench } from "../../../store/workbench.ts";
 import { Icon } from "../../../ui/icons.tsx";
 import { chordText, isChord, isMac } from "../../../ui/keyboard/chords.ts";
 import { focusConsole } from "../../../ui/keyboard/regions.ts";
@@ -19,12 +20,15 @@ export function FindBar({ session }: { session: Session }) {
 }
 
 function OpenFindBar({ session }: { session: Session }) {
+  const { sessions } = useWorkbench();
   const field = useRef<HTMLInputElement>(null);
   const search = useMemo(createSearch, []);
   const found = useSignal<readonly Found[]>([]);
   const place = useSignal(-1);
   /** The search that is to run after a pause in typing. */
   const begin = useRef<(() => void) | null>(null);
+  /** Whether the page has the outputs of all steps. */
+  const isWhole = useSignal(false);
 
   const show = (index: number) => {
     place.value = index;
@@ -65,6 +69,13 @@ function OpenFindBar({ session }: { session: Session }) {
     // The history of a newly opened session arrives later.
     const isRead = session.history.value !== "unread" && session.history.value !== "reading";
     if (!wish || !isRead) return;
+    if (!isWhole.value) {
+      const items = session.turns.peek().flatMap((turn) => turn.items.peek());
+      void sessions.readOutputs(session, items).then(() => {
+        isWhole.value = true;
+      });
+      return;
+    }
     // The search was opened together with the session, whose console has taken the focus since.
     if (wish.hit) field.current?.focus();
     begin.current = () => {

@@ -72,7 +72,8 @@ function stepHolds(item: ToolItem, wanted: string, folder: string, comparable: C
   const { detail } = result ?? {};
   if (!detail) {
     const args = toolFamily(item.name) === "generic" ? JSON.stringify(item.args, null, 2) : "";
-    return comparable(item, `${args}\n${result?.output ?? ""}`).includes(wanted);
+    const output = result?.isLeftOut ? "" : result?.output;
+    return comparable(item, `${args}\n${output ?? ""}`).includes(wanted);
   }
   // Comparing two files takes long, so the plain texts are checked first.
   if (!comparable(detail, `${detail.before}\n${detail.after}`).includes(wanted)) return false;

@@ -74,7 +74,8 @@ export function pathIn(folder: string, path: string): string {
 }
 
 /** The outcome shown at the right of the step; "" when the output does not tell. */
-export function outcomeText(name: string, { output, isError }: ToolResult): string {
+export function outcomeText(name: string, { output, isError, isLeftOut }: ToolResult): string {
+  if (isLeftOut) return "";
   if (name === HOOK_TOOL) return hookVerdict(output);
   const family = toolFamily(name);
   if (isError) {

@@ -1,5 +1,5 @@
 import type { ComponentChildren } from "preact";
-import { useId } from "preact/hooks";
+import { useEffect, useId } from "preact/hooks";
 import { toolFamily } from "../../../../../shared/activity-texts/tool-texts.ts";
 import type { SubagentColor } from "../../../../../shared/prompts/subagent-names.ts";
 import { settledTerminalText } from "../../../../../shared/terminal-output/terminal-text.ts";
@@ -28,6 +28,7 @@ import { Mark, type MarkState } from "../../../../ui/mark.tsx";
 import { elapsedText, spanText } from "../../../../words/times.ts";
 import { PlanSteps } from "../../console/plan-steps.tsx";
 import { drawnAs } from "../../find/places.ts";
+import { texts as codeTexts } from "../../texts.ts";
 import { RunStep, ToldRunStep } from "../delegation/run-step.tsx";
 import { toldRun } from "../delegation/told-run.ts";
 import { WorkflowStep } from "../delegation/workflow-step.tsx";
@@ -107,7 +108,13 @@ interface ToolStepProps {
 }
 
 export function ToolStep({ session, turn, item, isNewestEdit }: ToolStepProps) {
-  const { settings } = useWorkbench();
+  const { sessions, settings } = useWorkbench();
+  const isLeftOut = item.result.value?.isLeftOut === true;
+  const isOpened = item.open.value;
+  useEffect(() => {
+    // Opening the step again is another attempt.
+    if (isLeftOut && isOpened !== false) void sessions.readOutputs(session, [item]);
+  }, [sessions, session, item, isLeftOut, isOpened]);
   const run = runOf(session, turn, item);
   if (run) return <RunStep session={session} run={run} open={item.open} />;
   const told = delegates(item) ? toldRun(item) : null;
@@ -246,7 +253,7 @@ function ToolInside({ session, item }: { session: Session; item: ToolItem }) {
         <pre class="output">
           {command && <b>{`${command}\n`}</b>}
           {args && <b>{`${args}\n`}</b>}
-          {result ? output || texts.noOutput() : null}
+          {result ? output || (result.isLeftOut ? codeTexts.reading() : texts.noOutput()) : null}
         </pre>
       )}
       {item.previews.value.map((address) => (
