@@ -234,6 +234,22 @@ test("another process stops a run by its record, and one that is gone leaves its
   expect(recovered).toMatchObject({ status: "interrupted", delivery: { state: "suppressed" } });
 });
 
+test("runs that were over long ago are recovered all the same when they have changed since", async () => {
+  const turn = await subagents.turn();
+  await subagents.manager.run("parent", { ...reader(), mode: "background" }, turn);
+  const { store } = subagents.options;
+  const [run] = store?.list() ?? [];
+  if (!store || !run) throw new Error("There is no run.");
+  for (let copy = 0; copy < 60; copy++) store.create({ ...run, id: `old-${copy}`, status: "completed" });
+  store.recover();
+  const later = new SubagentRunStore(store.storageRoot());
+  later.update("old-7", (old) => ({ ...old, status: "running" }));
+  const last = new SubagentRunStore(store.storageRoot());
+  expect(last.recover(() => false).map(({ id }) => id)).toContain("old-7");
+  expect(last.list("parent").length).toBe(61);
+  expect(last.list("another")).toEqual([]);
+});
+
 test("a run does not pass for running because another process got its owner's id after a restart", async () => {
   const turn = await subagents.turn();
   await subagents.manager.run("parent", { ...reader(), mode: "background" }, turn);

@@ -1,9 +1,11 @@
-import { existsSync, readdirSync, rmSync, statSync } from "node:fs";
+import { existsSync, readdirSync, readFileSync, rmSync, statSync } from "node:fs";
 import { join } from "node:path";
 import { t } from "../../../../shared/language/ui-language.ts";
 import { isSubagentRunTerminal } from "../../../../shared/prompts/subagent-names.ts";
 import type { SubagentRun } from "../../../../shared/subagents/subagent-run.ts";
-import { parseJson } from "../../../../shared/text/json-values.ts";
+import { errorMessage } from "../../../../shared/text/error-message.ts";
+import { asArray, asRecord, parseJson } from "../../../../shared/text/json-values.ts";
+import { log } from "../../../diagnostics/log.ts";
 import { writePrivateFile } from "../../../files/private-file.ts";
 import { withJsonFileLock } from "../../../state/json-file.ts";
 import { storeRoot } from "../../../state/state-directory.ts";
@@ -16,6 +18,15 @@ const RUN_ID = /^[A-Za-z0-9][A-Za-z0-9_-]{0,127}$/;
 const RUN_FILE = /^([A-Za-z0-9][A-Za-z0-9_-]{0,127})\.json$/;
 /** File systems store times in steps, so two changes within one step can't be told apart. */
 const CLOCK_STEP_MS = 50;
+/** The list of settled runs is written anew when so many are not in it. */
+const SETTLED_AT_ONCE = 50;
+const SETTLED_FILE = ".settled";
+
+/**
+ * The runs that are over for good, by id, each with its file's stamp and its parent. Without this list every start
+ * would read all runs ever made.
+ */
+type SettledRuns = Record<string, readonly [stamp: string, parentSessionId: string]>;
 
 /**
  * The records of all runs, one file each, shared by all processes that use the state folder. Returned records are
@@ -145,13 +156,34 @@ export class SubagentRunStore {
 
   /** Ends the runs of processes that are gone, and releases the results that they were delivering. */
   recover(isAlive: OwnerTest = subagentOwnerAlive): SubagentRun[] {
-    return this.#locked(() =>
-      this.list().flatMap((run) => {
-        const recovered = recoveredRun(run, isAlive);
-        if (recovered) this.#write(recovered);
-        return recovered ?? [];
-      }),
-    );
+    return this.#locked(() => {
+      const folder = this.#directory();
+      const before = readSettled(join(folder, SETTLED_FILE));
+      const settled: SettledRuns = {};
+      let added = 0;
+      const recovered = readdirSync(folder).flatMap((entry) => {
+        const id = RUN_FILE.exec(entry)?.[1];
+        const file = join(folder, entry);
+        const status = id && statSync(file, { bigint: true, throwIfNoEntry: false });
+        if (!id || !status) return [];
+        const stamp = fileStamp(status);
+        const known = before[id];
+        if (known?.[0] === stamp) {
+          settled[id] = known;
+          this.#parents.set(id, known[1]);
+          return [];
+        }
+        const run = this.#loadIfSound(file, id);
+        const changed = run && recoveredRun(run, isAlive);
+        if (changed) this.#write(changed);
+        if (!run || changed || !isSettled(run)) return changed ?? [];
+        settled[id] = [stamp, run.parentSessionId];
+        added += 1;
+        return [];
+      });
+      if (added >= SETTLED_AT_ONCE) writeSettled(join(folder, SETTLED_FILE), settled);
+      return recovered;
+    });
   }
 
   #load(file: string, id: string): SubagentRun | undefined {
@@ -222,6 +254,29 @@ function continues(run: SubagentRun, previous: SubagentRun): boolean {
     continuation?.rootRunId === (previous.continuation?.rootRunId ?? previous.id) &&
     continuation.generation === (previous.continuation?.generation ?? 0) + 1
   );
+}
+
+/** Whether nothing is left to recover, whichever processes end. */
+const isSettled = ({ status, delivery }: SubagentRun) =>
+  isSubagentRunTerminal(status) && delivery.state !== "delivering";
+
+function readSettled(file: string): SettledRuns {
+  try {
+    const runs = Object.entries(asRecord(parseJson(readFileSync(file, "utf8"))) ?? {});
+    const isEntry = (entry: unknown) => asArray(entry)?.every((part) => typeof part === "string");
+    return Object.fromEntries(runs.filter(([, entry]) => isEntry(entry))) as SettledRuns;
+  } catch {
+    return {};
+  }
+}
+
+/** On a full disk the next start reads the runs again. */
+function writeSettled(file: string, settled: SettledRuns): void {
+  try {
+    writePrivateFile(file, JSON.stringify(settled));
+  } catch (error) {
+    log("subagents", "Could not note the settled runs:", errorMessage(error));
+  }
 }
 
 function recoveredRun(run: SubagentRun, isAlive: OwnerTest): SubagentRun | undefined {
