@@ -76,8 +76,8 @@ export class Bridge implements AgentSink, BridgeServices {
   readonly #turns: TurnAdmission;
   readonly #requests: Requests;
   readonly #stopAuth: () => void;
-  /** The time at which each session was last found accessible. */
-  readonly #admitted = new Map<string, number>();
+  /** The sessions that were just found accessible. */
+  readonly #admitted = new Set<string>();
   /** The revision of the account whose models and budgets the pages show. */
   #account: number;
   /** Limited, since the host may change the list very often. */
@@ -276,12 +276,12 @@ export class Bridge implements AgentSink, BridgeServices {
   /** Whether the event may be sent to the pages. The check reads files, which would be too slow for each word. */
   #admits(sessionId: string, { type }: AgentEvent): boolean {
     const isWord = type === "assistant-delta" || type === "reasoning-delta";
-    const now = performance.now();
-    if (isWord && now - (this.#admitted.get(sessionId) ?? -WORDS_ADMITTED_MS) < WORDS_ADMITTED_MS)
-      return true;
+    if (isWord && this.#admitted.has(sessionId)) return true;
     const isAccessible = this.#isAccessible(sessionId);
-    if (isAccessible && isWord) this.#admitted.set(sessionId, now);
-    else this.#admitted.delete(sessionId);
+    if (!isAccessible) this.#admitted.delete(sessionId);
+    else if (isWord && this.#admitted.add(sessionId).size === 1) {
+      setTimeout(() => this.#admitted.clear(), WORDS_ADMITTED_MS).unref();
+    }
     return isAccessible;
   }
 
