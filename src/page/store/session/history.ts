@@ -11,7 +11,7 @@ import { writingOf } from "../writing/references.ts";
 import { hasContent, joinWritings, NOTHING_WRITTEN } from "../writing/writing.ts";
 import { showCards } from "./cards.ts";
 import { joinHistory } from "./join-history.ts";
-import { type Card, giveBack, type Session, takeOut } from "./session.ts";
+import { type Card, type Session, takeOut } from "./session.ts";
 import { newRun, startedRun, type Turn, turnsOf } from "./turn.ts";
 import { beginRun } from "./turn-run.ts";
 
@@ -66,22 +66,27 @@ export function createHistoryReader(host: Host, now: () => number): (session: Se
 
 /** Once the host knows the requests to be stored, it forgets them: take them whatever else the answer contains. */
 export function takeUnsent(session: Session, timeline: SessionTimeline | null): void {
-  for (const request of timeline?.unsent ?? []) {
+  // Each is put before what stands in the console, so the last one goes first.
+  for (const request of timeline?.unsent?.toReversed() ?? []) {
     const name = `${request.turnIndex} ${request.text}`;
     if (!session.returned.has(name) && !isThere(session, request)) takeBack(session, request);
     session.returned.add(name);
   }
 }
 
-/** Whether the page before had taken the request back already: it may have been added to since, or be on its way. */
-function isThere({ sent, writing }: Session, request: UnsentRequest): boolean {
-  const there = joinWritings([sent.peek() ?? NOTHING_WRITTEN, writing.peek()]);
+/**
+ * Whether the page before had taken the request back already: it may have been added to since, be on its way, or wait
+ * for this history, because the person has sent it at once.
+ */
+function isThere({ followUps, sent, writing }: Session, request: UnsentRequest): boolean {
+  const there = joinWritings([sent.peek() ?? NOTHING_WRITTEN, ...followUps.peek(), writing.peek()]);
   const { text, attachments } = writingOf(request);
   const [written, lost] = [there.text.trim(), text.trim()];
   // A text that begins with "Yesterday" does not have the request "Yes" in it.
   const isBeginning = written.startsWith(lost) && !/^[\p{L}\p{N}]/u.test(written.slice(lost.length));
+  const isFurtherDown = `${written}\n\n`.includes(`\n\n${lost}\n\n`);
   const isAttached = ({ path }: AttachmentReference) => there.attachments.some((file) => file.path === path);
-  return hasContent(there) && (lost === "" || isBeginning) && attachments.every(isAttached);
+  return hasContent(there) && (lost === "" || isBeginning || isFurtherDown) && attachments.every(isAttached);
 }
 
 /**
@@ -97,9 +102,13 @@ export function takeBack(session: Session, request: UnsentRequest): void {
   session.arrived = session.arrived.filter((arrival) => !("turn" in arrival && isIt(arrival.turn)));
   const writing = writingOf(request);
   // If window and host ended at the same time, the console may still have the text, or its beginning.
-  const left = session.writing.peek().text.trim();
-  if (left !== "" && writing.text.trim().startsWith(left)) session.writing.value = writing;
-  else giveBack(session, writing);
+  const left = session.writing.peek();
+  const isAttached = ({ path }: AttachmentReference) =>
+    writing.attachments.some((file) => file.path === path);
+  const others = left.attachments.filter((attachment) => !isAttached(attachment));
+  const isBeginning = writing.text.trim().startsWith(left.text.trim());
+  const rest = isBeginning ? { ...NOTHING_WRITTEN, attachments: others } : left;
+  session.writing.value = joinWritings([writing, rest]);
 }
 
 function showHistory(

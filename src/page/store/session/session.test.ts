@@ -67,6 +67,31 @@ test("a request that came back before the page was loaded again stands there onc
   expect(session.writing.value.text).toBe("");
 });
 
+test("a lost request that the person sends at once does not come back as well", async () => {
+  const unsent = [{ text: "an hour's work", turnIndex: 1 }];
+  const { conversation, sessions, requests } = openWorkbench({
+    "sessions/timeline": { entries: [user(0, "First")], unsent },
+    "agent/start": () => new Promise(() => {}),
+  });
+  const session = sessions.open("s1");
+  write(session, "an hour's work");
+  void conversation.send(session);
+  await vi.waitFor(() => expect(requests("agent/start")).toHaveLength(1));
+  expect(session.writing.value.text).toBe("");
+});
+
+test("of several lost requests each comes back once, and leaves the files in the console", async () => {
+  const unsent = ["First", "Second"].map((text, index) => ({ text, turnIndex: index + 1 }));
+  const { sessions } = openWorkbench({ "sessions/timeline": { entries: [user(0, "Begin")], unsent } });
+  const session = sessions.open("s1");
+  const attachments = [{ path: "/a.txt", name: "a.txt" }] as never;
+  session.writing.value = { text: "Seco", references: [], attachments };
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  session.returned.clear();
+  await sessions.readHistory(session);
+  expect(session.writing.value).toMatchObject({ text: "First\n\nSecond", attachments });
+});
+
 test("a short request that was lost comes back also when another text begins with the same letters", async () => {
   const unsent = [{ text: "Sim", turnIndex: 1 }];
   const { sessions } = openWorkbench({ "sessions/timeline": { entries: [user(0, "First")], unsent } });
