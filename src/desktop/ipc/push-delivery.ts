@@ -5,6 +5,11 @@ import { listChange } from "../../shared/protocol/session-list.ts";
 
 const DEFAULT_ACK_TIMEOUT_MS = 30_000;
 const DELIVERED = Promise.resolve();
+/**
+ * How often a page is looked at within the timeout, which may thus end a tenth too early. Asking the clock at each delivery
+ * would cost more.
+ */
+const LOOKS = 10;
 
 /** A page that receives pushes. `Key` is the page itself. */
 export interface PushTarget<Key> {
@@ -20,6 +25,7 @@ export interface PushTarget<Key> {
 
 interface PendingDelivery {
   settled(): void;
+  /** The number of the page's last look when it was sent. */
   sentAt: number;
 }
 
@@ -29,6 +35,7 @@ interface Lane<Key> {
   pending: Map<number, PendingDelivery>;
   /** A single timer for all deliveries of a page, since there is a delivery for each word of an answer. */
   timer?: NodeJS.Timeout | undefined;
+  looks: number;
   /** The list of sessions that the page has; undefined when it may have missed one. */
   sessions?: SessionMeta[] | undefined;
   stopWatching(): void;
@@ -101,6 +108,7 @@ export class PushDelivery<Key> {
       target,
       accepting: target.available(),
       pending: new Map(),
+      looks: 0,
       stopWatching: () => {},
     };
     this.#lanes.set(target.key, lane);
@@ -115,8 +123,8 @@ export class PushDelivery<Key> {
     if (!lane.accepting || !lane.target.available()) return undefined;
     const deliveryId = ++this.#lastDeliveryId;
     return new Promise((settled) => {
-      lane.pending.set(deliveryId, { settled, sentAt: performance.now() });
-      if (!lane.timer) this.#watch(lane);
+      lane.pending.set(deliveryId, { settled, sentAt: lane.looks });
+      lane.timer ??= this.#lookAgain(lane);
       try {
         lane.target.send({ deliveryId, ...sinceLast(lane, push) });
       } catch {
@@ -126,13 +134,17 @@ export class PushDelivery<Key> {
   }
 
   /** Stops sending to a page once its oldest delivery has waited too long. */
-  #watch(lane: Lane<Key>): void {
+  #look(lane: Lane<Key>): void {
     const [oldest] = lane.pending.values();
     lane.timer = undefined;
+    lane.looks += 1;
     if (!oldest) return;
-    const left = oldest.sentAt + this.#timeoutMs - performance.now();
-    if (left <= 0) this.#close(lane, false);
-    else lane.timer = setTimeout(() => this.#watch(lane), Math.ceil(left)).unref();
+    if (lane.looks - oldest.sentAt >= LOOKS) this.#close(lane, false);
+    else lane.timer = this.#lookAgain(lane);
+  }
+
+  #lookAgain(lane: Lane<Key>): NodeJS.Timeout {
+    return setTimeout(() => this.#look(lane), this.#timeoutMs / LOOKS).unref();
   }
 
   #return(lane: Lane<Key>): void {
