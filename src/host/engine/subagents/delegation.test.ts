@@ -3,13 +3,19 @@ import { once } from "node:events";
 import { mkdirSync, mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { setTimeout as sleep } from "node:timers/promises";
 import { build } from "esbuild";
 import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { buildConstants } from "../../../../scripts/brand.mjs";
 import { type Gateway, startGateway } from "../../../../stand-ins/gateway/gateway.ts";
 import { harnessExecutable } from "../../../../stand-ins/harness/executable.ts";
+import { setPluginEnabled } from "../../plugins/install/plugin-choices.ts";
+import { registerInstalledPlugin } from "../../plugins/install/registration.ts";
+import { PluginFolder } from "../../plugins/plugin.fixture.ts";
 import { getEntry, readRegistry } from "../../sessions/registry-store.ts";
 import { skillPrompt } from "../../skills/skill-prompt.ts";
+import { configureExecutionTrace } from "../../traces/configuration.ts";
+import { listExecutionTraces } from "../../traces/read-traces.ts";
 import { RealHost } from "../real-host.fixture.ts";
 import { storedMode, storedPermissionMode, storeModes } from "../records/stored-modes.ts";
 
@@ -161,6 +167,24 @@ describe("with real agents", () => {
     await host.next("done");
     const entry = getEntry(sessionId);
     expect([storedMode(entry), storedPermissionMode(entry)]).toEqual(["plan", "always-ask"]);
+  });
+
+  test("a result that waits until a hook is answered leaves no failed runs behind", async () => {
+    const hooks = { "hooks/hooks.json": { Stop: [{ type: "command", command: "true" }] } };
+    const installPath = new PluginFolder().install("tidy", hooks);
+    const [store, plugin] = [join(host.root, "store"), { name: "tidy", marketplace: "shop", version: "1" }];
+    registerInstalledPlugin(store, { ...plugin, installPath }, new Map());
+    configureExecutionTrace({ enabled: true });
+    const { sessionId } = await host.agent.start(host.turn("review price.txt in the background"));
+    const { request } = await host.next("permission-asked");
+    const run = () => host.agent.listSubagentRuns(sessionId)[0];
+    await vi.waitFor(() => expect(run()?.delivery.state).toBe("delivering"), { timeout: 10_000 });
+    // Longer than the pause between two attempts.
+    await sleep(700);
+    expect(listExecutionTraces().items.filter(({ outcome }) => outcome === "error")).toEqual([]);
+    setPluginEnabled("tidy@shop", false, store);
+    await host.agent.rejectPermission(sessionId, request.id);
+    await vi.waitFor(() => expect(run()?.delivery.state).toBe("delivered"), { timeout: 10_000 });
   });
 
   test("whoever stops the parent stops its subagents", async () => {

@@ -9,6 +9,7 @@ import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
 import type { DeliveryLedger } from "../state/turns/delivery-ledger.ts";
 import type { TrustedContinuation, TurnOutcome } from "../state/turns/turn-run.ts";
+import { ensureFree } from "../turn/start/follow-up.ts";
 import { steerTurn } from "../turn/steer.ts";
 import { isStored } from "./stored-result.ts";
 
@@ -167,6 +168,8 @@ export class ResultDeliveries implements DeliveryLedger {
         if (this.#dispatches.get(delivery.id)?.sentTo) return true;
       }
     }
+    // Asked first, since this is tried again until the session is free, and a refused start counts as a failed run.
+    ensureFree(this.#engine, parentSessionId);
     // The session's present modes: the person may have restricted them since the subagent began.
     const entry = registry.getEntry(parentSessionId);
     const receipt = await sink.continuation?.(parentSessionId, text, {

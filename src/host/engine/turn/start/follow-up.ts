@@ -35,9 +35,7 @@ export async function startFollowUp(
   sessionId: string,
   request: FollowUpRequest,
 ): Promise<AgentStartResult> {
-  if (engine.holds.isAdmitting(sessionId)) throw new ScheduledSessionBusyError();
-  ensureNotWorkedOn(engine, sessionId);
-  ensureIdle(engine, sessionId);
+  ensureFree(engine, sessionId);
   const release = engine.holds.admit(sessionId, request.turnId);
   try {
     return await admitFollowUp(engine, sessionId, request);
@@ -135,6 +133,13 @@ async function untilFree(engine: Engine, id: string, permit: SessionPermit): Pro
     if (!busy) return;
     await busy;
   }
+}
+
+/** Throws when the session can't take another turn now. */
+export function ensureFree(engine: Engine, id: string): void {
+  if (engine.holds.isAdmitting(id)) throw new ScheduledSessionBusyError();
+  ensureNotWorkedOn(engine, id);
+  ensureIdle(engine, id);
 }
 
 /**
