@@ -91,6 +91,10 @@ test("a service of the catalogue gets its token header with the token, and loses
   expect(host.info("github")).toMatchObject({ auth: "headers", authState: "not-required" });
   await host.save({ ...github, variables: { [token]: "" } });
   expect(stored().mcpServers.github).not.toHaveProperty("headers");
+  // The form offers to take the header away, and the token goes with it.
+  await host.save({ ...github, variables: { [token]: "t" } });
+  await host.save({ ...github, headers: {} });
+  expect([stored().mcpServers.github.headers, readServerVariables("github")]).toEqual([undefined, {}]);
   // Only the catalogue's entry is shown under the service's name.
   await host.save({ name: "github", transport: "http", url, enabled: false });
   expect(host.info("github")).toMatchObject({ displayName: "github", origin: { kind: "custom" } });

@@ -1,6 +1,11 @@
-import type { EditableMcpServer, McpSettingsSnapshot } from "../../../shared/connectors/connector-records.ts";
+import type {
+  EditableMcpServer,
+  McpServerDraft,
+  McpSettingsSnapshot,
+} from "../../../shared/connectors/connector-records.ts";
 import type { ConnectorMethods } from "../../../shared/connectors/connector-requests.ts";
 import { secretVariableName } from "../../../shared/connectors/secret-names.ts";
+import type { McpServerEntry } from "../../../shared/connectors/server-entry.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import type { Requests } from "../../../shared/protocol/requests.ts";
 import { MCP_SECRET_PLACEHOLDER } from "../../../shared/settings/protocol-constants.ts";
@@ -15,6 +20,7 @@ import {
   readServerVariables,
   serverVariableNames,
   setServerVariables,
+  type Variables,
 } from "../servers/credentials-file.ts";
 import { type ManagedMcpServer, resolveManagedEntry } from "../servers/managed-servers.ts";
 import { literalSecretEnvNames, literalSecretHeaderNames } from "../servers/secrets.ts";
@@ -27,6 +33,7 @@ import {
   setCustomMcpServerEnabled,
 } from "../servers/server-registry.ts";
 import { forgetTools, setMcpServerMeta } from "../servers/tools-cache.ts";
+import { referencedVariables } from "../servers/variables.ts";
 import {
   carriesPlaceholder,
   entryFromDraft,
@@ -152,10 +159,13 @@ function saveServer({ status }: Connectors, value: unknown): { name: string; ena
     (sent.url ?? stored?.url) !== stored?.url || (sent.command ?? stored?.command) !== stored?.command;
   // Under another address, this name no longer means the catalogue's service.
   const catalogId = sent.catalogId ?? (isElsewhere ? undefined : managed?.catalogId);
-  const draft = mergeDraft({ ...sent, ...(catalogId !== undefined && { catalogId }) }, existing);
-  const { variables = {}, enabled = true } = draft;
+  const merged = mergeDraft({ ...sent, ...(catalogId !== undefined && { catalogId }) }, existing);
+  const values = readServerVariables(name);
+  const variables = { ...takenAway(stored, merged, values), ...merged.variables };
+  const draft = { ...merged, variables };
+  const { enabled = true } = draft;
   // Built before anything is written, so that a refused form changes nothing.
-  const entry = entryFromDraft(draft, readServerVariables(name));
+  const entry = entryFromDraft(draft, values);
   if (Object.keys(variables).length > 0) setServerVariables(name, variables);
   saveCustomMcpServer(name, { ...entry }, undefined, enabled);
   if (stored && isElsewhere) forgetTools(name);
@@ -163,6 +173,17 @@ function saveServer({ status }: Connectors, value: unknown): { name: string; ena
   status.clearOverride(name);
   dropForeignGrant(status, name);
   return { name, enabled };
+}
+
+/**
+ * Empties the stored values that only removed headers or variables of the environment referred to: a key that the person
+ * takes away is gone, and the catalogue doesn't add its header again.
+ */
+function takenAway(stored: McpServerEntry | undefined, draft: McpServerDraft, values: Variables): Variables {
+  const used = referencedVariables(JSON.stringify({ ...draft, variables: {} }));
+  const before = referencedVariables(JSON.stringify([stored?.headers, stored?.env]));
+  const unused = before.filter((name) => Object.hasOwn(values, name) && !used.includes(name));
+  return Object.fromEntries(unused.map((name) => [name, ""]));
 }
 
 /** Removes a grant that was issued for another address: it is of no use there and must never be sent to it. */
