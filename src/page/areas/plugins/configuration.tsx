@@ -5,6 +5,7 @@ import { Failure, useAction } from "../../ui/action.tsx";
 import { Field } from "../../ui/forms/field.tsx";
 import { useKeptForm } from "../../ui/forms/kept-form.ts";
 import { UnsavedNote } from "../../ui/forms/unsaved-note.tsx";
+import { IconButton } from "../../ui/icon-button.tsx";
 import { Mark } from "../../ui/mark.tsx";
 import { texts } from "./texts.ts";
 
@@ -16,8 +17,15 @@ export function Configuration({ plugin }: { plugin: PluginInfo }) {
   const values = { ...form.plain, ...form.secrets };
   const fields = [...plugin.userConfig, ...undeclaredFields(plugin)];
   if (fields.length === 0) return null;
-  // An empty value would delete the stored one.
-  const typed = Object.fromEntries(Object.entries(values).filter(([, value]) => value !== ""));
+  // An empty value deletes the stored one, so it is only sent for those that the person takes away.
+  const typed = Object.fromEntries(
+    Object.entries(values).filter(([key, value]) => value !== "" || form.removed.includes(key)),
+  );
+  const set = ({ key, sensitive }: PluginConfigFieldInfo, value: string, isRemoved = false) => {
+    const kind = sensitive ? "secrets" : "plain";
+    const removed = form.removed.filter((other) => other !== key);
+    change({ [kind]: { ...form[kind], [key]: value }, removed: isRemoved ? [...removed, key] : removed });
+  };
   const save = async () => {
     if (await run(() => host.request("plugins/configure", { id: plugin.id, values: typed }))) forget();
   };
@@ -39,11 +47,17 @@ export function Configuration({ plugin }: { plugin: PluginInfo }) {
                 id={id}
                 field={field}
                 value={values[field.key] ?? ""}
-                change={(value) => {
-                  const kind = field.sensitive ? "secrets" : "plain";
-                  change({ [kind]: { ...form[kind], [field.key]: value } });
-                }}
+                isRemoved={form.removed.includes(field.key)}
+                change={(value) => set(field, value)}
               />
+              {field.set && !field.required && (
+                <IconButton
+                  icon="cross"
+                  name={texts.removeValue(field.title)}
+                  pressed={form.removed.includes(field.key)}
+                  press={() => set(field, "", !form.removed.includes(field.key))}
+                />
+              )}
             </span>
           )}
         </Field>
@@ -58,22 +72,28 @@ export function Configuration({ plugin }: { plugin: PluginInfo }) {
   );
 }
 
-const nothingTyped = (): Record<"plain" | "secrets", Record<string, string>> => ({ plain: {}, secrets: {} });
+interface Typed extends Record<"plain" | "secrets", Record<string, string>> {
+  /** The keys of stored values that the person takes away. */
+  removed: readonly string[];
+}
+
+const nothingTyped = (): Typed => ({ plain: {}, secrets: {}, removed: [] });
 
 interface ValueProps {
   id: string;
   field: PluginConfigFieldInfo;
   value: string;
+  isRemoved: boolean;
   change: (value: string) => void;
 }
 
-function ValueField({ id, field, value, change }: ValueProps) {
+function ValueField({ id, field, value, isRemoved, change }: ValueProps) {
   const attributes = {
     class: "text-field",
     autocomplete: "off",
     spellcheck: false,
     "aria-labelledby": id,
-    placeholder: field.set ? texts.kept() : "",
+    placeholder: field.set && !isRemoved ? texts.kept() : "",
     value,
     onInput: (event: TargetedEvent<HTMLInputElement>) => change(event.currentTarget.value),
   };

@@ -83,6 +83,7 @@ export const texts = {
   secret: () => text("Fica salvo à parte, só neste computador.", "Saved separately, only on this computer."),
   kept: () => text("Salvo", "Saved"),
   keptHelp: () => text("Só muda se você digitar outro.", "Changes only if you type another one."),
+  removeValue: (title: string) => text(`Remover o valor de ${title}`, `Remove the value of ${title}`),
   save: () => text("Salvar", "Save"),
 
   connectorsTitle: () => text("Conectores", "Connectors"),
