@@ -11,7 +11,7 @@ import type { DeliveryLedger } from "../state/turns/delivery-ledger.ts";
 import type { TrustedContinuation, TurnOutcome } from "../state/turns/turn-run.ts";
 import { ensureFree } from "../turn/start/follow-up.ts";
 import { steerTurn } from "../turn/steer.ts";
-import { isStored } from "./stored-result.ts";
+import { StoredResults } from "./stored-result.ts";
 
 /** A result that a turn of the parent carries. */
 interface Dispatch {
@@ -30,6 +30,7 @@ const withParent: SubagentDeliveryReceipt = { accepted: false, pending: true };
  */
 export class ResultDeliveries implements DeliveryLedger {
   readonly #engine: Engine;
+  readonly #stored: StoredResults;
   readonly #attempts = new Map<string, Promise<SubagentDeliveryReceipt>>();
   readonly #dispatches = new Map<string, Dispatch>();
   readonly #failures = new Map<string, string>();
@@ -38,6 +39,7 @@ export class ResultDeliveries implements DeliveryLedger {
 
   constructor(engine: Engine) {
     this.#engine = engine;
+    this.#stored = new StoredResults(engine);
   }
 
   /** Delivers a result; while an attempt runs, further calls get the same promise. */
@@ -88,8 +90,7 @@ export class ResultDeliveries implements DeliveryLedger {
     const { parentSessionId, delivery } = run;
     const permit = authority.permit(parentSessionId);
     const holds = () => permit.holds() && registry.getEntry(parentSessionId) !== undefined && isAuthorized();
-    const stored = async (): Promise<boolean> =>
-      isStored(this.#engine, parentSessionId, deliveryMarker(delivery.id));
+    const stored = () => this.#stored.has(parentSessionId, deliveryMarker(delivery.id));
     if (!holds()) return notNow;
     // Check first: the host may have ended right after the result reached the conversation.
     if (await stored()) return holds() ? this.#accepted(delivery.id) : notNow;

@@ -9,24 +9,47 @@ const MAX_BYTES = 134_217_728;
 /** A longer line can't be a result; it holds a picture, for instance. */
 const MAX_LINE = 2_097_152;
 
-/** Whether the session's stored conversation has a user message with this text. */
-export async function isStored({ registry }: Engine, sessionId: string, text: string): Promise<boolean> {
-  const file = transcriptOf(registry.getEntry(sessionId)?.raw);
-  if (!file) throw new Error("The parent session has no durable transcript.");
-  const lines = new LineReader(MAX_LINE, () => true);
-  let found = false;
-  const look = (line: string) => {
-    found = isUserMessage(line, text);
-    return !found;
-  };
-  const start = Math.max(0, statSync(file).size - MAX_BYTES);
-  for await (const chunk of createReadStream(file, { start })) {
-    lines.read(chunk, look);
-    if (found) return true;
+/** Looks for the results of subagents in the stored conversations of their parents. */
+export class StoredResults {
+  readonly #registry: Engine["registry"];
+  /**
+   * For each text, how far a file has been searched without finding it: while a result waits, it is looked for twice a
+   * second, and a conversation may be long.
+   */
+  readonly #searched = new Map<string, { place: string; end: number }>();
+
+  constructor({ registry }: Engine) {
+    this.#registry = registry;
   }
-  // The last line may have no line feed.
-  lines.read(Buffer.from("\n"), look);
-  return found;
+
+  /** Whether the session's stored conversation has a user message with this text. */
+  async has(sessionId: string, text: string): Promise<boolean> {
+    const file = transcriptOf(this.#registry.getEntry(sessionId)?.raw);
+    if (!file) throw new Error("The parent session has no durable transcript.");
+    const { ino, size } = statSync(file);
+    const place = `${ino} ${file}`;
+    const known = this.#searched.get(text);
+    const searched = known?.place === place && known.end <= size ? known.end : 0;
+    let position = Math.max(searched, size - MAX_BYTES);
+    let end = position;
+    const lines = new LineReader(MAX_LINE, () => true);
+    let found = false;
+    const look = (line: string, next: number) => {
+      found = isUserMessage(line, text);
+      end = position + next;
+      return !found;
+    };
+    for await (const chunk of createReadStream(file, { start: position })) {
+      lines.read(chunk, look);
+      if (found) break;
+      position += chunk.length;
+    }
+    this.#searched.set(text, { place, end });
+    // The last line may have no line feed.
+    if (!found) lines.read(Buffer.from("\n"), look);
+    if (found) this.#searched.delete(text);
+    return found;
+  }
 }
 
 function isUserMessage(line: string, text: string): boolean {
