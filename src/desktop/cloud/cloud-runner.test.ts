@@ -247,6 +247,17 @@ test("a stop that overtakes its prompt is told to the agent again", async () => 
   expect(aborts()).toBe(2);
 });
 
+test("a turn that begins after it was stopped stays stopped", async () => {
+  const busy = { type: "session.status", properties: { status: { type: "busy" } } };
+  const events = [busy, idle].map((event) => `data: ${JSON.stringify(event)}\n`);
+  gateway.play({ route: "/event", events: [":\n", ...events], waitPiece: 300, endless: true });
+  gateway.play({ route: "/prompt_async", status: 204, body: "" });
+  await start("how are you");
+  await harness.cancel(sessionId);
+  await expect.poll(() => harness.activeSessions(readRegistry()).size).toBe(0);
+  expect(statuses()).toEqual(["running", "cancelled"]);
+});
+
 test("texts that grow, change and come again; only those of the agent and of this conversation", async () => {
   const other = { ...part("x"), properties: { ...part("x").properties, sessionID: "other" } };
   const mine = { type: "message.updated", properties: { info: { id: "u", role: "user" } } };

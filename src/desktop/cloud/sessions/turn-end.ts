@@ -17,7 +17,10 @@ export function noteBusy(session: CloudSession, since?: number): void {
   if (session.isBusy) return;
   session.isBusy = true;
   session.epoch++;
-  session.emit({ type: "status", status: "running", ...(since !== undefined && { since }) });
+  // A stopped turn may only begin now. The person was told that it has ended, and its end is not told again.
+  if (!session.run?.cancelled) {
+    session.emit({ type: "status", status: "running", ...(since !== undefined && { since }) });
+  }
   session.listChanged();
 }
 
