@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import type { CloudEnvironment } from "../../../shared/cloud/cloud-environments.ts";
 import type { CloudSessionRepository } from "../../../shared/cloud/cloud-repositories.ts";
 import { CLOUD_FOLDER, type Place } from "../../../shared/places/place.ts";
 import { connectHost } from "../../host/bridge.ts";
@@ -8,7 +9,7 @@ import { placeArea } from "../../store/area.ts";
 import { createLayout } from "../../store/kept/layout.ts";
 import { createWorkbench } from "../../store/workbench.ts";
 import { prepareCloud } from "./prepare.ts";
-import { cloudChoice } from "./state.ts";
+import { cloudAccount, cloudChoice } from "./state.ts";
 
 const place: Place = { folder: CLOUD_FOLDER, icon: "globe", name: "", detail: "", kind: "" };
 const repository = {} as CloudSessionRepository;
@@ -80,4 +81,15 @@ test("who stops the preparation and sends again gets the same computer, with all
   expect([session.writing.value.text, session.problem.value]).toEqual(["Begin", null]);
   await send();
   expect(asked()).toEqual(["create", "clone", "clone", "start"]);
+});
+
+test("environments can be used while GitHub can't be reached", async () => {
+  const environments = [{ environmentId: 1 } as CloudEnvironment];
+  const answers: Recording["answers"] = {
+    "app/environments/list": { ok: true, maxRepositories: 5, environments },
+    "app/sandbox/github": { ok: false, error: "No GitHub." },
+  };
+  const account = cloudAccount(connectHost(playRecording({ answers }), queueMicrotask));
+  await expect(account.read()).rejects.toThrow("No GitHub.");
+  expect(account.environments.value.environments).toHaveLength(1);
 });

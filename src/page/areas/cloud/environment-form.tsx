@@ -69,21 +69,23 @@ export function EnvironmentForm({ environment, close }: FormProps) {
         },
       }),
     );
-    await account.read();
   };
   const remove = async () => {
-    if (environment) {
-      const { environmentId } = environment;
-      granted(await host.request("app/environments/delete", { environmentId }));
-    }
-    await account.read();
+    if (!environment) return;
+    const { environmentId } = environment;
+    granted(await host.request("app/environments/delete", { environmentId }));
   };
   const leave = () => {
     forget();
     close();
   };
   const andLeave = async (act: () => Promise<unknown>) => {
-    if (await run(act)) leave();
+    const isDone = await run(async () => {
+      await act();
+      // That worked, even if the list can't be read now: a second attempt would make a second environment.
+      await account.read().catch(() => undefined);
+    });
+    if (isDone) leave();
   };
   return (
     <form

@@ -55,6 +55,10 @@ function createAccount(host: Host): CloudAccount {
     return answer;
   };
 
+  const readEnvironments = async () => {
+    environments.value = granted(await host.request("app/environments/list"));
+  };
+
   const find = (id: number) => connection.value?.repositories.find(({ repositoryId }) => repositoryId === id);
 
   return {
@@ -63,8 +67,10 @@ function createAccount(host: Host): CloudAccount {
     isConnecting,
     find,
     async read() {
-      const [list] = await Promise.all([host.request("app/environments/list"), readConnection()]);
-      environments.value = granted(list);
+      // One is of use without the other.
+      const read = await Promise.allSettled([readEnvironments(), readConnection()]);
+      const refused = read.find((result) => result.status === "rejected");
+      if (refused) throw refused.reason;
     },
     async refresh() {
       const { refreshError } = await readConnection({ refresh: true, verify: true });
