@@ -31,9 +31,11 @@ export function endTurn(session: CloudSession, status: "done" | "error" = "done"
   if (had) session.epoch++;
   delete session.run;
   session.isBusy = false;
-  // The stop has already told the person of the end.
-  if (run?.cancelled) session.listChanged();
-  else if (had) void finishTurn(session, status, message, run?.model);
+  if (run?.cancelled) {
+    // The stop has already told the person of the end, but the agent may have written on until now.
+    sealTexts(session);
+    session.listChanged();
+  } else if (had) void finishTurn(session, status, message, run?.model);
   else if (message) session.emit({ type: "error", message });
 }
 
