@@ -36,6 +36,7 @@ test("fills in a form, and neither sees nor writes a password", async () => {
   await page.on("fill", "Dia", { text: "2026-12-30" });
   expect(page.seen().text).toContain("Dia: 2026-12-30");
   await expect(page.on("fill", "Dia", { text: "amanhã" })).rejects.toThrow("such as 2026-12-30");
+  await expect(page.on("fill", "Preço", { text: "12,5" })).rejects.toThrow("such as 12.5");
   await page.on("set_checked", "Novidades", { checked: true });
   await page.on("set_checked", "Novidades", { checked: true });
   await page.on("click", "Enviar");

@@ -99,8 +99,9 @@ export function aimAt({ action, ref, point, values = [], text = "", apply }: Aim
       tellPage();
     }
   }
-  // Fields of these types consist of several parts, in which typed text gets lost.
+  // In fields of these types, parts of a typed text get lost: "12,5" could become 125.
   const formats: Record<string, string> = {
+    number: "12.5",
     date: "2026-12-30",
     time: "14:30",
     "datetime-local": "2026-12-30T14:30",
