@@ -8,6 +8,7 @@ import {
   type ScheduledTaskInput,
   systemTimezone,
 } from "../../shared/schedules/scheduled-tasks.ts";
+import { cutText } from "../../shared/text/cut-text.ts";
 import type { TaskScheduler } from "./task-scheduler.ts";
 import { isSameProject } from "./tasks/saved-task.ts";
 import type { ScheduledTaskStore } from "./tasks/task-store.ts";
@@ -84,7 +85,7 @@ const isOwned = (task: ScheduledTask, { sessionId, cwd }: ToolContext) =>
   isSameProject(task.projectPath, cwd);
 
 function followUp(input: ScheduleToolInput, context: ToolContext, now: number): ScheduledTaskInput {
-  const { prompt, title = prompt.slice(0, MAX_NAME), timezone = systemTimezone() } = input;
+  const { prompt, title = cutText(prompt, MAX_NAME), timezone = systemTimezone() } = input;
   const { sessionId, cwd, model, permissionMode } = context;
   return {
     ...{ name: title, prompt, projectPath: cwd, model, permissionMode, timezone, enabled: true },
