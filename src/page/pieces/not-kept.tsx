@@ -7,7 +7,7 @@ export function NotKept() {
   const problem = layout.keepingProblem.value;
   if (!problem) return null;
   return (
-    <p class="too-long">
+    <p class="not-kept">
       {problem}{" "}
       {text(
         "O que você escreve ainda não está salvo e se perde se você fechar a janela.",

@@ -61,7 +61,7 @@ export function Console({ session, children, git, waits = false }: ConsoleProps)
   return (
     <div class="console-place" ref={place}>
       {!isNew && <FollowUps session={session} />}
-      {layout.tooLong.value.has(session.id.value ?? "") && <p class="too-long">{texts.tooLong()}</p>}
+      {layout.tooLong.value.has(session.id.value ?? "") && <p class="not-kept">{texts.tooLong()}</p>}
       <NotKept />
       <div class={`console${isDropping ? " dropping" : ""}`} data-region>
         {(isDropping || children) && (
