@@ -1,5 +1,7 @@
 import type { Browser, Page } from "playwright-core";
 
+/** What `npm run build` makes, which runs before the tests. */
+export const BUILT_PAGE: string;
 export function buildPage(folder: string): Promise<void>;
 export function startBrowser(options?: { headless?: boolean }): Promise<Browser>;
 /** `recording` names the area's folder and what its recording.ts exports, as in "code/running". */

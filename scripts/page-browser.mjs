@@ -8,6 +8,9 @@ import { BROWSERS, findProgram, root } from "./setup.mjs";
 const ADDRESS = "http://workbench.localhost/";
 const TYPES = { html: "text/html", js: "text/javascript", css: "text/css" };
 
+/** What `npm run build` makes, which runs before the tests. */
+export const BUILT_PAGE = join(root, "dist/page");
+
 export async function buildPage(folder) {
   const { build } = await import("esbuild");
   await build(workbenchPage(folder));

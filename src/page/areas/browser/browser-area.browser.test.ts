@@ -1,20 +1,14 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import type { Browser } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { buildPage, openPage, startBrowser } from "../../../../scripts/page-browser.mjs";
+import { BUILT_PAGE, openPage, startBrowser } from "../../../../scripts/page-browser.mjs";
 
-const folder = mkdtempSync(join(tmpdir(), "page-"));
+const folder = BUILT_PAGE;
 let browser: Browser;
 
 beforeAll(async () => {
-  [browser] = await Promise.all([startBrowser(), buildPage(folder)]);
+  browser = await startBrowser();
 });
-afterAll(async () => {
-  await browser?.close();
-  rmSync(folder, { recursive: true, force: true });
-});
+afterAll(() => browser?.close());
 
 test("sign-ins come only after a clear question, and a failure is told in one sentence", async () => {
   const page = await openPage(browser, folder, "browser/mac");

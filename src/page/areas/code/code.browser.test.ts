@@ -1,20 +1,14 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { buildPage, openPage, startBrowser } from "../../../../scripts/page-browser.mjs";
+import { BUILT_PAGE, openPage, startBrowser } from "../../../../scripts/page-browser.mjs";
 
-const folder = mkdtempSync(join(tmpdir(), "page-"));
+const folder = BUILT_PAGE;
 let browser: Browser;
 
 beforeAll(async () => {
-  [browser] = await Promise.all([startBrowser(), buildPage(folder)]);
+  browser = await startBrowser();
 });
-afterAll(async () => {
-  await browser?.close();
-  rmSync(folder, { recursive: true, force: true });
-});
+afterAll(() => browser?.close());
 
 /** The params of every request of this method that the page has sent. */
 const sent = (page: Page, method: string) =>

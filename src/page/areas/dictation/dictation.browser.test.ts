@@ -1,16 +1,13 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import type { Browser, Page } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { buildPage, openPage, startBrowser } from "../../../../scripts/page-browser.mjs";
+import { BUILT_PAGE, openPage, startBrowser } from "../../../../scripts/page-browser.mjs";
 
-const folder = mkdtempSync(join(tmpdir(), "page-"));
+const folder = BUILT_PAGE;
 let browser: Browser;
 let page: Page;
 
 beforeAll(async () => {
-  [browser] = await Promise.all([startBrowser(), buildPage(folder)]);
+  browser = await startBrowser();
   page = await openPage(browser, folder, "code/start");
   // Microphones that open when the test says so, and a gateway that fails until `answer` is set.
   await page.evaluate(`{
@@ -30,10 +27,7 @@ beforeAll(async () => {
     };
   }`);
 });
-afterAll(async () => {
-  await browser?.close();
-  rmSync(folder, { recursive: true, force: true });
-});
+afterAll(() => browser?.close());
 
 const openMicrophones = () => page.evaluate("for (const open of waiting.splice(0)) open()");
 const microphones = () => page.evaluate("opened.map(({ readyState }) => readyState)");

@@ -1,25 +1,19 @@
-import { mkdtempSync, rmSync } from "node:fs";
-import { tmpdir } from "node:os";
-import { join } from "node:path";
 import type { Browser } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
-import { buildPage, openPage, startBrowser } from "../../../../scripts/page-browser.mjs";
+import { BUILT_PAGE, openPage, startBrowser } from "../../../../scripts/page-browser.mjs";
 
 /** No sign-in is in progress. */
 const AT_REST = {
   ...{ signingIn: false, userCode: "", verificationUrl: "" },
   ...{ error: null, errorKind: null, revision: 0 },
 };
-const folder = mkdtempSync(join(tmpdir(), "page-"));
+const folder = BUILT_PAGE;
 let browser: Browser;
 
 beforeAll(async () => {
-  [browser] = await Promise.all([startBrowser(), buildPage(folder)]);
+  browser = await startBrowser();
 });
-afterAll(async () => {
-  await browser?.close();
-  rmSync(folder, { recursive: true, force: true });
-});
+afterAll(() => browser?.close());
 
 test("a new language and new colours show at once, everywhere", async () => {
   const page = await openPage(browser, folder, "general/general");
