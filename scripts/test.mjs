@@ -26,11 +26,14 @@ const home = mkdtempSync(join(tmpdir(), "test-home-"));
 process.on("exit", () => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
 run("node_modules/vitest/vitest.mjs", ["run", ...wanted], { env: surroundings() });
 
-/** Tests find the same everywhere: a home of their own, a name for Git, and no settings of the person's. */
+/**
+ * Tests find the same everywhere: a home of their own, a name for Git, and no settings of the person's. Git doesn't look
+ * after each commit whether there is something to tidy up, which would start one more program.
+ */
 function surroundings() {
   writeFileSync(
     join(home, ".gitconfig"),
-    "[user]\n\tname = Ana\n\temail = ana@example.test\n[init]\n\tdefaultBranch = main\n",
+    "[user]\n\tname = Ana\n\temail = ana@example.test\n[init]\n\tdefaultBranch = main\n[maintenance]\n\tauto = false\n",
   );
   const isTheirs = (name) =>
     /^(?:GIT|XDG|LC|DBUS)_|^(?:LANG|LANGUAGE|DISPLAY|WAYLAND_DISPLAY)$/.test(name) ||

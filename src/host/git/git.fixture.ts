@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdirSync, writeFileSync } from "node:fs";
+import { appendFileSync, mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 
@@ -8,8 +8,8 @@ export function temporaryRepository(files: Record<string, string> = {}): string 
   const root = join(temporaryFolder(), "app");
   mkdirSync(root);
   git(root, "init", "--quiet", "--initial-branch=main");
-  git(root, "config", "user.name", "Ana");
-  git(root, "config", "user.email", "ana@example.test");
+  // Starting git for each setting would take far longer.
+  appendFileSync(join(root, ".git/config"), "[user]\n\tname = Ana\n\temail = ana@example.test\n");
   writeFiles(root, files);
   if (Object.keys(files).length > 0) commitAll(root, "first");
   return root;
@@ -22,10 +22,9 @@ export function writeFiles(root: string, files: Record<string, string>): void {
   }
 }
 
-export function commitAll(root: string, message: string): string {
+export function commitAll(root: string, message: string): void {
   git(root, "add", "--all");
   git(root, "commit", "--quiet", "--message", message);
-  return git(root, "rev-parse", "HEAD");
 }
 
 export function git(root: string, ...args: string[]): string {

@@ -24,7 +24,8 @@ test("the summary of a repository, of its worktree and of a linked subfolder", a
   const root = temporaryRepository();
   expect(await repoInfo(root)).toMatchObject({ currentBranch: "main", isDetached: false, isDirty: false });
   writeFiles(root, { "src/a.txt": "a" });
-  const first = commitAll(root, "first");
+  commitAll(root, "first");
+  const first = git(root, "rev-parse", "HEAD");
   git(root, "remote", "add", "origin", "git@example.test:ana/app.git");
   writeFiles(root, { "b.txt": "" });
   expect(await repoInfo(root)).toEqual({
@@ -338,7 +339,8 @@ test("commits, changes and files for a review", async () => {
   git(root, "mv", "old name", "new name");
   git(root, "rm", "--quiet", "gone");
   writeFiles(root, { "new name": `${text}more\n`, image: "\0\0\0", "tab\tté": "1\n2\n" });
-  const second = commitAll(root, "second\u001fpart");
+  commitAll(root, "second\u001fpart");
+  const second = git(root, "rev-parse", "HEAD");
 
   const commits = await repoCommits(join(root), undefined, 0);
   expect(commits).toMatchObject([{ sha: second, author: "Ana", subject: "second\u001fpart" }]);
