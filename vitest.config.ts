@@ -3,6 +3,17 @@ import { defineConfig } from "vitest/config";
 import { buildConstants } from "./scripts/brand.mjs";
 
 const ignored = ["**/node_modules/**", "dist/**"];
+const BROWSER = "**/*.browser.test.ts";
+/** What is tested here uses neither files nor programs, and each test undoes what it changes for the others. */
+const SELF_CONTAINED = "{gateway-client,src/{document-viewer,page,page-bridge,shared}}/**/*.test.{ts,tsx}";
+
+const unit = {
+  testTimeout: 120_000,
+  // On a fresh machine one of them fetches an interpreter.
+  hookTimeout: 120_000,
+  // They start thousands of programs. More at a time hinder each other, and take longer altogether.
+  maxWorkers: Math.min(4, Math.max(1, availableParallelism() - 1)),
+};
 
 export default defineConfig({
   define: buildConstants(),
@@ -13,21 +24,28 @@ export default defineConfig({
       {
         extends: true,
         test: {
+          ...unit,
           name: "unit",
-          include: ["**/*.test.ts", "**/*.test.tsx"],
-          exclude: [...ignored, "**/*.browser.test.ts"],
-          testTimeout: 120_000,
-          // On a fresh machine one of them fetches an interpreter.
-          hookTimeout: 120_000,
-          // They start thousands of programs. More at a time hinder each other, and take longer altogether.
-          maxWorkers: Math.min(4, Math.max(1, availableParallelism() - 1)),
+          include: ["**/*.test.{ts,tsx}"],
+          exclude: [...ignored, BROWSER, SELF_CONTAINED],
+        },
+      },
+      {
+        extends: true,
+        test: {
+          ...unit,
+          name: "unit-together",
+          include: [SELF_CONTAINED],
+          exclude: [...ignored, BROWSER],
+          // Loading the modules anew for each file took four times as long as the tests.
+          isolate: false,
         },
       },
       {
         extends: true,
         test: {
           name: "browser",
-          include: ["**/*.browser.test.ts"],
+          include: [BROWSER],
           exclude: ignored,
           globalSetup: "src/desktop/testing/build-first.ts",
           testTimeout: 120_000,
