@@ -1,5 +1,6 @@
 import { availableParallelism } from "node:os";
 import { defineConfig } from "vitest/config";
+import { BaseSequencer, type TestSpecification } from "vitest/node";
 import { buildConstants } from "./scripts/brand.mjs";
 
 const ignored = ["**/node_modules/**", "dist/**"];
@@ -15,11 +16,21 @@ const unit = {
   maxWorkers: Math.min(4, Math.max(1, availableParallelism() - 1)),
 };
 
+/** Vitest begins with the largest files until it has measured them. This one is small and slow, and would end alone. */
+class SlowFirst extends BaseSequencer {
+  override async sort(files: TestSpecification[]) {
+    const isSlow = ({ moduleId }: TestSpecification) => moduleId.includes("standing-still");
+    const sorted = await super.sort(files);
+    return [...sorted.filter(isSlow), ...sorted.filter((file) => !isSlow(file))];
+  }
+}
+
 export default defineConfig({
   define: buildConstants(),
   test: {
     setupFiles: "scripts/patient-tests.ts",
     expect: { poll: { timeout: 40_000 } },
+    sequence: { sequencer: SlowFirst },
     projects: [
       {
         extends: true,
