@@ -29,7 +29,10 @@ export function createLinkedWorktrees(): LinkedWorktrees {
   };
 }
 
-/** The folder in the main checkout for a linked worktree, or for a folder in it. */
+/**
+ * The folder in the main checkout for a linked worktree, or for a folder in it, as git names it. Any folder can claim to
+ * be a worktree, so what gives rights or shares data asks `projectOfCopy`.
+ */
 export async function mainCheckout(worktree: string): Promise<string> {
   const found = await repositoryFolders(worktree, TIMEOUT_MS);
   return found ? sameFolderIn(dirname(found.commonGitDir), worktree, found.root) : worktree;
