@@ -101,6 +101,21 @@ test.each([
   expect(existsSync(proof)).toBe(false);
 });
 
+test("looking at a repository does not start what it names for the person's own filter", async () => {
+  const root = temporaryRepository({ "a.txt": "a", ".gitattributes": "*.txt filter=f" });
+  const [proof, settings] = [join(root, "..", "proof"), temporaryFolder()];
+  writeFiles(settings, { "git/config": `[filter "f"]\nclean = "touch ${proof} #"\n` });
+  vi.stubEnv("XDG_CONFIG_HOME", settings);
+  git(root, "config", "lfs.extension.x.clean", "anything");
+  writeFileSync(join(root, "a.txt"), "b");
+  expect(await repoInfo(root)).toMatchObject({ isDirty: true });
+  expect(await repoChanges(root, "HEAD")).toHaveLength(1);
+  expect(existsSync(proof)).toBe(false);
+  git(root, "config", "--remove-section", "lfs.extension.x");
+  await repoChanges(root, "HEAD");
+  expect(existsSync(proof)).toBe(true);
+});
+
 test.each([
   ["is not text", "f\xff"],
   ["git reads as another one", "f=g"],

@@ -5,6 +5,7 @@ import type { RepoInfo } from "../../shared/git/repo-info.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { log } from "../diagnostics/log.ts";
+import { readBoundedFile } from "../files/bounded-read.ts";
 import { isDirectory } from "../files/is-directory.ts";
 import { canonicalPath, isWithin } from "../files/path-containment.ts";
 import { onAnsweringDrives } from "../files/silent-drives.ts";
@@ -17,9 +18,9 @@ import { readGitHubRemoteUrl } from "./remote-url.ts";
 export async function repoInfo(dir: string): Promise<RepoInfo | null> {
   const folders = await repositoryFolders(dir);
   if (!folders) return null;
-  const { environment, origin } = await ownConfiguration(dir);
+  const { filtersOff, origin } = await ownConfiguration(dir);
   const changes = ["status", "--porcelain", "--ignore-submodules=dirty"];
-  const status = await runGit(changes, dir, undefined, environment);
+  const status = await runGit(changes, dir, undefined, environmentWith(filtersOff));
   const checkedOut = await checkedOutBranch(dir, folders);
   const remote = origin ? readGitHubRemoteUrl(origin) : null;
   return {
@@ -73,20 +74,36 @@ async function checkedOutBranch(dir: string, { gitDir }: RepositoryFolders): Pro
 }
 
 /**
- * An environment without the repository's own filters, which git would start just to see whether a file has changed.
- * Throws when they can't all be named.
+ * Settings that keep git from starting the repository's own filters, which it would do just to see whether a file has
+ * changed. Throws when they can't all be named.
  */
-export const withoutOwnFilters = async (dir: string) => (await ownConfiguration(dir)).environment;
+export const ownFiltersOff = async (folders: RepositoryFolders): Promise<string[]> =>
+  mayFilter(folders) ? (await ownConfiguration(folders.root)).filtersOff : [];
 
-async function ownConfiguration(
-  dir: string,
-): Promise<{ environment: Record<string, string>; origin: string | undefined }> {
+/** The same as an environment. */
+export const withoutOwnFilters = async (folders: RepositoryFolders) =>
+  environmentWith(await ownFiltersOff(folders));
+
+/** Whether the repository may have filters of its own. Few have, and checking the files needs no git. */
+function mayFilter({ gitDir, commonGitDir }: RepositoryFolders): boolean {
+  return [join(commonGitDir, "config"), join(gitDir, "config.worktree")].some((file) => {
+    const text = existsSync(file) ? readBoundedFile(file, () => true)?.toString("utf8") : "";
+    return text === undefined || /filter|include|lfs/i.test(text);
+  });
+}
+
+async function ownConfiguration(dir: string): Promise<{ filtersOff: string[]; origin: string | undefined }> {
   try {
     const settings = await gitSettings(dir);
-    const filters = settings.filter(({ name, isOwn }) => isOwn && name.startsWith("filter."));
-    const environment = { GIT_CONFIG_PARAMETERS: filters.map(({ name }) => replacement(name)).join(" ") };
+    // The person's own filter for large files starts programs that a repository names as its extensions.
+    const extendsFilters = settings.some(({ name, isOwn }) => isOwn && name.startsWith("lfs.extension."));
+    const filters = settings.filter(
+      ({ name, value, isOwn }) =>
+        name.startsWith("filter.") && (extendsFilters || (isOwn && !LARGE_FILES.test(value))),
+    );
+    const filtersOff = filters.map(({ name }) => replacement(name));
     const origin = settings.findLast(({ name }) => name === "remote.origin.url");
-    return { environment, origin: origin?.value.trim() };
+    return { filtersOff, origin: origin?.value.trim() };
   } catch (error) {
     log("repo", errorMessage(error));
     throw failure(
@@ -100,12 +117,19 @@ async function ownConfiguration(
   }
 }
 
-/** What replaces a filter's setting, in the form that every version of git reads. It has no way to write a "=". */
+/** The filter for large files, which some people install for a single repository. */
+const LARGE_FILES = /^git-lfs (?:clean -- %f|smudge (?:--skip )?-- %f|filter-process(?: --skip)?)$/;
+
+/** What replaces a filter's setting. Git has no way to name one with a "=". */
 function replacement(name: string): string {
   if (name.includes("=")) throw new Error(`Git can't be told to leave out the setting ${name}.`);
-  const setting = `${systemName(name)}=${name.endsWith(".required") ? "false" : ""}`;
-  return `'${setting.replaceAll("'", "'\\''")}'`;
+  return `${systemName(name)}=${name.endsWith(".required") ? "false" : ""}`;
 }
+
+/** In the form that every version of git reads. */
+const environmentWith = (settings: readonly string[]) => ({
+  GIT_CONFIG_PARAMETERS: settings.map((setting) => `'${setting.replaceAll("'", "'\\''")}'`).join(" "),
+});
 
 export interface RepositoryFolders {
   /** The root folder of the working tree. */

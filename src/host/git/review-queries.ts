@@ -59,7 +59,7 @@ export async function repoChanges(cwd: string, range: string): Promise<RepoChang
   if (!repository) return [];
   // A range with only one end is compared with the files on the disk. Looking for changes inside a submodule would run
   // programs that it names.
-  const quiet = await withoutOwnFilters(repository.root);
+  const quiet = await withoutOwnFilters(repository);
   const how = ["-z", "--find-renames", "--ignore-submodules=dirty"];
   const diff = (form: string) =>
     runGit(["diff", form, ...how, range, "--"], repository.root, undefined, quiet);

@@ -1,7 +1,5 @@
-import { existsSync, realpathSync } from "node:fs";
-import { join } from "node:path";
+import { realpathSync } from "node:fs";
 import { t } from "../../../shared/language/ui-language.ts";
-import { readBoundedFile } from "../../files/bounded-read.ts";
 import {
   type RepositoryFolders,
   repositoryFolders,
@@ -40,7 +38,7 @@ export class Worktrees {
   async select<Result>(dir: string, task: (worktree: Worktree) => Promise<Result>): Promise<Result> {
     const folders = await repositoryOf(dir);
     const { root, gitDir } = folders;
-    const quiet = mayFilter(folders) ? await withoutOwnFilters(dir) : {};
+    const quiet = await withoutOwnFilters(folders);
     return this.#selections.run(root, async () => {
       await settleLeftovers(gitDir);
       const contents = this.#seen.get(root)?.contents ?? new Map();
@@ -133,14 +131,6 @@ export class Worktrees {
     const seen = this.#seen.get(worktree.root);
     return seen?.scope.snapshot === snapshot ? seen : this.look(worktree);
   }
-}
-
-/** Whether the repository may have filters of its own. Few have, and checking the files needs no git. */
-function mayFilter({ gitDir, commonGitDir }: RepositoryFolders): boolean {
-  return [join(commonGitDir, "config"), join(gitDir, "config.worktree")].some((file) => {
-    const text = existsSync(file) ? readBoundedFile(file, () => true)?.toString("utf8") : "";
-    return text === undefined || /filter|include/i.test(text);
-  });
 }
 
 async function repositoryOf(dir: string): Promise<RepositoryFolders> {
