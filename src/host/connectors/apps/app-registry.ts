@@ -13,6 +13,8 @@ const MAX_RESULT_BYTES = 4_194_304;
 const MAX_VIEWS = 8;
 const MAX_PENDING = 32;
 const MAX_INSTANCE_PENDING = 8;
+/** How many requests in a row the person refuses a view before it is closed: it could ask again for ever. */
+const MAX_REFUSED = 3;
 
 /** A tool of a connected server. */
 export interface McpAppRoute {
@@ -34,6 +36,11 @@ export interface McpAppToolCall {
   signal: AbortSignal;
 }
 
+interface View {
+  closing: AbortController;
+  refused: number;
+}
+
 interface Instance {
   descriptor: McpAppInstance;
   sessionId: string;
@@ -42,7 +49,7 @@ interface Instance {
   result: JsonRecord;
   bytes: number;
   pending: number;
-  views: Map<string, AbortController>;
+  views: Map<string, View>;
   /** Read once for all views. */
   resource?: Promise<McpAppResource>;
 }
@@ -111,7 +118,7 @@ export class McpApps {
     const instance = this.#owned(sessionId, instanceId);
     if (instance.views.size >= MAX_VIEWS) throw new Error("Too many open MCP app views");
     const viewId = randomUUID();
-    instance.views.set(viewId, new AbortController());
+    instance.views.set(viewId, { closing: new AbortController(), refused: 0 });
     try {
       const resource = await this.#resource(instance);
       this.#view(instance, viewId);
@@ -126,7 +133,7 @@ export class McpApps {
     }
   }
 
-  /** Calls a tool of the view's own server. `authorize` answers whether the person allows it. */
+  /** Calls a tool of the view's own server. `authorize` answers what the person says, or fails when they aren't asked. */
   async callAppTool(
     sessionId: string,
     instanceId: string,
@@ -137,8 +144,9 @@ export class McpApps {
     caller?: AbortSignal,
   ): Promise<JsonRecord> {
     const instance = this.#owned(sessionId, instanceId);
-    const view = this.#view(instance, viewId).signal;
-    const signal = caller ? AbortSignal.any([view, caller]) : view;
+    const view = this.#view(instance, viewId);
+    const closed = view.closing.signal;
+    const signal = caller ? AbortSignal.any([closed, caller]) : closed;
     signal.throwIfAborted();
     const { serverId } = instance.descriptor;
     const route = this.#serverRoutes.get(serverId)?.get(name);
@@ -152,8 +160,11 @@ export class McpApps {
     return this.#request(instance, async () => {
       const { modelToolName } = route;
       const call = { sessionId, serverId, toolName: name, modelToolName, input: sent, signal };
-      if (!(await authorize(call))) throw new Error("MCP app tool permission was denied");
+      const isAllowed = await authorize(call);
       ensureOpen();
+      view.refused = isAllowed ? 0 : view.refused + 1;
+      if (view.refused === MAX_REFUSED) this.#closeView(instance, viewId);
+      if (!isAllowed) throw appToolDenied();
       const result = await route.request("tools/call", { name, arguments: sent });
       ensureOpen();
       if (!isToolResult(result)) throw new Error("Invalid MCP app tool result");
@@ -216,7 +227,7 @@ export class McpApps {
     throw new Error("MCP app view was disposed");
   }
 
-  #view(instance: Instance, viewId: string): AbortController {
+  #view(instance: Instance, viewId: string): View {
     this.#ensureCurrent(instance);
     const view = instance.views.get(viewId);
     if (view) return view;
@@ -224,7 +235,7 @@ export class McpApps {
   }
 
   #closeView({ views }: Instance, viewId: string): void {
-    views.get(viewId)?.abort();
+    views.get(viewId)?.closing.abort();
     views.delete(viewId);
     this.#sandbox.release(viewId);
   }
@@ -251,6 +262,8 @@ export class McpApps {
     }
   }
 }
+
+export const appToolDenied = () => new Error("MCP app tool permission was denied");
 
 function isToolResult(result: unknown): result is JsonRecord {
   return asArray(asRecord(result)?.content)?.every((item) => asRecord(item) !== null) ?? false;

@@ -68,6 +68,27 @@ test("a view calls its own server's tools, each with consent, and nothing once i
   expect(request).not.toHaveBeenCalled();
 });
 
+test("a view that asks again and again for what the person refuses is closed", async () => {
+  const id = open();
+  const { viewId } = await apps.readAppResource("s", id);
+  const ask = (answer: boolean) =>
+    apps.callAppTool("s", id, "zoom", {}, async () => answer, viewId).catch((error) => error.message);
+  for (const answer of [false, false, true, false, false]) await ask(answer);
+  // A card that is still open is withdrawn.
+  let withdrawn: unknown;
+  const wait = ({ signal }: { signal: AbortSignal }) =>
+    new Promise<boolean>((answer) => {
+      signal.addEventListener("abort", ({ type }) => {
+        withdrawn = type;
+        answer(false);
+      });
+    });
+  const waiting = apps.callAppTool("s", id, "zoom", {}, wait, viewId);
+  await Promise.all([ask(false), expect(waiting).rejects.toThrow()]);
+  expect(withdrawn).toBe("abort");
+  expect(await ask(true)).toMatch("unavailable");
+});
+
 test("the oldest apps give way, and results that are too large open none", async () => {
   const first = open();
   for (let count = 0; count < 128; count++) open();

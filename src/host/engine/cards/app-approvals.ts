@@ -1,25 +1,26 @@
 import { createHash, randomUUID } from "node:crypto";
 import type { PermissionRequest } from "../../../shared/interactions/interaction-requests.ts";
 import { t } from "../../../shared/language/ui-language.ts";
-import type { McpAppToolCall } from "../../connectors/apps/app-registry.ts";
+import { appToolDenied, type McpAppToolCall } from "../../connectors/apps/app-registry.ts";
 import { mcpArgsDescription } from "../../permissions/approval-request.ts";
 import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
 import { govern } from "./governance.ts";
 import { declinePermission, showPermission } from "./open-cards.ts";
 
-/** Answers whether an app's view may call a tool. The card belongs to the view, so it stays when the turn ends. */
+/** Asks the person whether an app's view may call a tool, or fails when that is refused unasked. The card belongs to the view, so it stays when the turn ends. */
 export function authorizeAppTool(engine: Engine, session: LiveSession) {
   return async (call: McpAppToolCall): Promise<boolean> => {
     const { signal } = call;
-    if (signal.aborted || session.mode === "plan") return false;
+    if (signal.aborted || session.mode === "plan") throw appToolDenied();
     const request = appRequest(session.id, call);
     const { permissionMode } = session;
     const isGranted = permissionMode === "bypass" || session.grants.has(request.grantKey);
     if (permissionMode !== "always-ask" && isGranted) return true;
     if (session.cards.full) throw new Error("Too many pending action permissions.");
     const verdict = govern(engine.governor, session, { request, allowRule: true, offerable: true });
-    if (verdict.decision !== "prompt") return verdict.decision === "allow";
+    if (verdict.decision === "allow") return true;
+    if (verdict.decision === "deny") throw appToolDenied();
 
     const { decision: _prompt, ...offered } = verdict;
     return new Promise((resolve) => {
