@@ -298,7 +298,10 @@ function withoutSecrets(text: string, headers: Record<string, string>): string {
 }
 
 /** The message in an error's body, in any of the usual places, and the part of the request that it is about. */
-export function errorText(body: string): string {
+export const errorText = (body: string): string =>
+  messageIn(body).slice(0, MAX_ERROR_CHARACTERS) || t("(sem motivo)", "(no reason given)");
+
+function messageIn(body: string): string {
   try {
     const told = JSON.parse(body);
     const record = asRecord(asArray(told)?.[0] ?? told);
@@ -307,11 +310,11 @@ export function errorText(body: string): string {
     const about = asString(error?.param);
     // Routers wrap the answer of the server behind them.
     const wrapped = asString(asRecord(error?.metadata)?.raw);
-    if (message && wrapped) return `${message}: ${errorText(wrapped)}`;
+    if (message && wrapped) return `${message}: ${messageIn(wrapped)}`;
     if (message) return about && !message.includes(about) ? `${message} (${about})` : message;
   } catch {
     // Not JSON: shown unchanged, except a web page.
   }
   const text = /<title>([^<]+)/i.exec(body)?.[1] ?? body;
-  return text.trim().slice(0, MAX_ERROR_CHARACTERS) || t("(sem motivo)", "(no reason given)");
+  return text.trim();
 }
