@@ -137,7 +137,7 @@ export function commandCallExtras({ command, cmd, env, cwd }: JsonRecord, sessio
   }
   if (typeof cwd === "string") {
     const isSessionFolder =
-      ["", ".", "./"].includes(cwd.trim()) || withoutEndSlashes(cwd) === withoutEndSlashes(sessionCwd);
+      ["", ".", "./"].includes(cwd) || withoutEndSlashes(cwd) === withoutEndSlashes(sessionCwd);
     if (!isSessionFolder) lines.push(`Working directory: ${cwd}`);
   } else if (cwd !== undefined && cwd !== null) {
     lines.push(`Working directory: ${JSON.stringify(cwd)}`);
