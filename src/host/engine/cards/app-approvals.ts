@@ -8,7 +8,10 @@ import type { LiveSession } from "../state/sessions/live-session.ts";
 import { govern } from "./governance.ts";
 import { declinePermission, showPermission } from "./open-cards.ts";
 
-/** Asks the person whether an app's view may call a tool, or fails when that is refused unasked. The card belongs to the view, so it stays when the turn ends. */
+/**
+ * Asks the person whether an app's view may call a tool, or fails when that is refused unasked. The card belongs to the
+ * view, so it stays when the turn ends.
+ */
 export function authorizeAppTool(engine: Engine, session: LiveSession) {
   return async (call: McpAppToolCall): Promise<boolean> => {
     const { signal } = call;
