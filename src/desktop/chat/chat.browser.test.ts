@@ -57,6 +57,12 @@ test("a failure is said where it happened, and the question can be asked again",
   await problem.getByRole("button", { name: "Tentar novamente" }).click();
   await workbench.read(/“Conte uma história”/);
   expect(await workbench.timeline.getByText("Até aqui").count()).toBe(0);
+  // Asking again would replace the good answer.
+  const file = { name: "a.pdf", mimeType: "application/pdf", buffer: Buffer.from("%PDF") };
+  await page.locator("input[type=file]").setInputFiles(file);
+  const refusal = page.getByRole("alert").filter({ hasText: "Só imagens" });
+  await refusal.waitFor();
+  expect(await refusal.getByRole("button").count()).toBe(0);
 });
 
 test("a picture goes along and comes back", async () => {

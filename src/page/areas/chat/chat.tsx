@@ -85,8 +85,8 @@ function Problem({ chat }: { chat: Chat }) {
   const { chats, settings } = useWorkbench();
   if (chat.problem.value === null) return null;
   const isUnread = chat.history.value === "unavailable";
-  const isUnanswered =
-    chat.answering.value === null && chat.entries.value.some(({ role }) => role === "user");
+  // Asking again replaces the last answer, so it isn't offered for other problems.
+  const isUnanswered = chat.answering.value === null && chat.hasFailed.value;
   const tryAgain = () => {
     chat.problem.value = null;
     void (isUnread ? chats.read(chat) : chats.retry(chat));

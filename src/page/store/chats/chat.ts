@@ -24,6 +24,8 @@ export interface Chat {
   /** The id of the answer being written. */
   readonly answering: Signal<string | null>;
   readonly problem: Signal<string | null>;
+  /** The last answer ended with an error. */
+  readonly hasFailed: Signal<boolean>;
   /** The unsent text. */
   readonly text: Signal<string>;
   readonly images: Signal<readonly ChatImageUpload[]>;
@@ -43,6 +45,7 @@ export function newChat(id: string | null, host: Host, drafts: KeptDrafts): Chat
     model: signal(str(choices?.model)),
     answering: signal(null),
     problem: signal(null),
+    hasFailed: signal(false),
     text: signal(text),
     images: signal([]),
     sentImages: signal([]),
@@ -81,10 +84,12 @@ export function applyChatEvent(chat: Chat, event: ChatEvent): void {
       grow(chat, event.messageId, event.delta);
       break;
     case "done":
+      chat.hasFailed.value = false;
       if (chat.answering.peek() === event.messageId) chat.answering.value = null;
       break;
     case "error":
       chat.problem.value = event.error;
+      chat.hasFailed.value = true;
       if (chat.answering.peek() === event.messageId) chat.answering.value = null;
   }
 }
