@@ -95,9 +95,12 @@ function Spent() {
 function Practice() {
   const { go, host, settings } = useWorkbench();
   if (host.bootstrap.practice === "gateway") {
-    if (isCustomModel(settings.current.value.model)) return null;
+    // Chats always ask the gateway; only the agent can use other providers' models.
+    const isChat = go.place.value.tab === "chat";
+    if (!isChat && isCustomModel(settings.current.value.model)) return null;
+    const page = isChat ? "account" : "models";
     return (
-      <button type="button" class="button practice" onClick={() => go.toTab("settings", "models")}>
+      <button type="button" class="button practice" onClick={() => go.toTab("settings", page)}>
         {text("Modelo de prática · usar outro", "Practice model · use another")}
       </button>
     );

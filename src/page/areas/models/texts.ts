@@ -7,8 +7,8 @@ export const texts = {
     text("Os modelos da sua conta já estão disponíveis.", "Your account's models are already available."),
   intro: () =>
     text(
-      "Adicione aqui modelos de outros provedores ou de um servidor neste computador.",
-      "Add models from other providers or a server on this computer.",
+      "Adicione aqui, para o agente, modelos de outros provedores ou de um servidor neste computador. O Chat usa os da conta.",
+      "For the agent, add models from other providers or a server on this computer. Chats use your account's.",
     ),
   add: () => text("Adicionar provedor", "Add a provider"),
   edit: () => text("Editar", "Edit"),
