@@ -67,13 +67,16 @@ test("what the agent had not got when the workbench was closed is there again", 
   expect((await host.agent.timeline(id)).unsent).toMatchObject([{ text: "and that" }]);
 });
 
-test("a command that still waited for approval when the workbench was closed wasn't refused by anybody", async () => {
+test.each([
+  ["the workbench was closed", () => host.restart()],
+  ["the agent was stopped", (id: string) => host.agent.cancel(id)],
+])("a command that still waited for approval when %s wasn't refused by anybody", async (_, end) => {
   const { sessionId } = await host.agent.start({
     ...host.turn("run `rm -rf old`"),
     permissionMode: "always-ask",
   });
   await host.next("permission-asked");
-  await host.restart();
+  await end(sessionId);
   const { entries } = await host.agent.timeline(sessionId);
   const calls = entries.flatMap((entry) => (entry.kind === "tool" ? [entry.tool] : []));
   expect(calls).toEqual([expect.not.objectContaining({ refused: true })]);

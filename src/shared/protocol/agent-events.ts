@@ -53,7 +53,8 @@ export type AgentEvent =
       message?: string;
     }
   | { type: "permission-asked"; request: PermissionRequest; offer?: RuleOffer }
-  | { type: "permission-resolved"; requestID: string; reply: PermissionReply }
+  /** `withdrawn`: the card closed before the person had answered it. */
+  | { type: "permission-resolved"; requestID: string; reply: PermissionReply; withdrawn?: true }
   | { type: "question-asked"; request: QuestionRequest }
   | { type: "question-resolved"; requestID: string; answers: QuestionAnswers }
   | { type: "question-resolved"; requestID: string; rejected: true }

@@ -111,7 +111,8 @@ function reject(
   ask: PermissionAsk,
   options: PermissionAnswerOptions,
 ): RuleAnswer | undefined {
-  if (!declinePermission(engine, session, ask.request.id)) throw new Error(childGoneQuestion());
+  const isDelivered = declinePermission(engine, session, ask.request.id, { byPerson: true });
+  if (!isDelivered) throw new Error(childGoneQuestion());
   return recordAnswer(engine.governor, session.id, ask, "deny", options);
 }
 

@@ -46,19 +46,24 @@ export function declineQuestion(engine: Engine, session: LiveSession, requestId:
   return true;
 }
 
-export function declinePermission(engine: Engine, session: LiveSession, requestId: string): boolean {
+/** The same for a permission. Without `byPerson` nobody refused anything: the agent's call was interrupted. */
+export function declinePermission(
+  engine: Engine,
+  session: LiveSession,
+  requestId: string,
+  { byPerson = false } = {},
+): boolean {
   const { permissions } = session.cards;
   const ask = permissions.get(requestId);
   if (!ask) return false;
-  // When the agent has ended, nobody refused anything: its call was interrupted.
-  if (session.child.alive) keepRefusal(engine, session, ask.request);
+  if (byPerson) keepRefusal(engine, session, ask.request);
   if (ask.respond) ask.respond(false);
   else if (!refuse(engine, session, permissionResponse(ask, false)))
     return permissions.get(requestId) !== ask;
   if (permissions.get(requestId) !== ask) return true;
   permissions.delete(requestId);
   const event = { type: "permission-resolved", requestID: requestId, reply: "reject" } as const;
-  engine.emit(session.id, event, ask.turnId);
+  engine.emit(session.id, byPerson ? event : { ...event, withdrawn: true }, ask.turnId);
   return true;
 }
 

@@ -74,7 +74,7 @@ export function applyAgentEvent(session: Session, event: AgentEvent, now: number
       openCard(session, { kind: "question", request: event.request });
       break;
     case "permission-resolved":
-      if (event.reply === "reject") refuseTool(session, event.requestID);
+      if (event.reply === "reject" && !event.withdrawn) refuseTool(session, event.requestID);
       closeCard(session, event.requestID);
       break;
     case "question-resolved":

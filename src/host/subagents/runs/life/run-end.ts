@@ -207,7 +207,7 @@ function closeInteractions(manager: ManagerState, { run, interactions }: LiveSub
       run.parentSessionId,
       kind === "question"
         ? { type: "question-resolved", requestID, rejected: true }
-        : { type: "permission-resolved", requestID, reply: "reject" },
+        : { type: "permission-resolved", requestID, reply: "reject", withdrawn: true },
       run.parentTurnId,
     );
   }
