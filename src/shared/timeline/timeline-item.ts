@@ -64,8 +64,19 @@ export type TimelineNote =
 /** An item of a session's history as the page shows it. */
 export type TimelineItem =
   | UserTimelineItem
-  /** `final`: the agent had finished its answer; what follows was not started by a request. */
-  | { kind: "assistant"; text: string; partId: string; at?: number; final?: true; synthetic?: true }
+  /**
+   * `final`: the agent had finished its answer; what follows was not started by a request. `cutOff`: the agent ended
+   * while it wrote this.
+   */
+  | {
+      kind: "assistant";
+      text: string;
+      partId: string;
+      at?: number;
+      final?: true;
+      synthetic?: true;
+      cutOff?: true;
+    }
   /** `ms`: the duration, if known. */
   | { kind: "reasoning"; text: string; partId: string; ms?: number }
   | { kind: "tool"; tool: TimelineTool; partId: string }

@@ -6,7 +6,7 @@ import { declineAll } from "../cards/open-cards.ts";
 import { stopChild } from "../children/child-exit.ts";
 import { noOutputNote } from "../messages.ts";
 import { takeBackUnsent } from "../records/message-record.ts";
-import { keepEnd } from "../records/told.ts";
+import { keepEnd, keepItem } from "../records/told.ts";
 import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
 import { isLive, type TurnHooks, type TurnOutcome, type TurnRun } from "../state/turns/turn-run.ts";
@@ -40,6 +40,7 @@ export function finishTurn(
   // A cancelled child may go on writing until it has ended, so its snapshot is taken then.
   if (!run.cancelled) finishCheckpoint(engine, session, run);
   run.hostTools.dispose();
+  keepUnfinished(engine, session, run);
   publishOpenParts(emit, session, run);
   run.trace.close(outcome === "done" ? "success" : outcome);
   if (outcome === "done" && !(run.sawText || run.sawReasoning || run.sawTool)) {
@@ -73,6 +74,13 @@ export function finishTurn(
   const isStale = table.takeStale(session.id) || run.steering.length > 0;
   // A cancelled child is stopped later, so that it can save its conversation.
   if (isStale && !run.cancelled && table.remove(session)) stopChild(engine, session.child);
+}
+
+/** Keeps the text in which the agent was cut off. When it is told to stop, it stores the text itself. */
+function keepUnfinished(engine: Engine, { id, parts }: LiveSession, run: TurnRun): void {
+  const text = run.cancelled ? "" : (parts.get("text")?.text() ?? "");
+  if (text.trim() === "") return;
+  keepItem(engine, id, (partId) => ({ kind: "assistant", text, partId, cutOff: true }));
 }
 
 /**

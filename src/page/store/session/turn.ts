@@ -48,6 +48,8 @@ export interface TextItem {
   endedAt?: number;
   /** The text was the agent's final answer, even if more follows. */
   isFinal?: boolean;
+  /** The agent ended while it wrote the text. */
+  isCutOff?: boolean;
   /** The duration of a thought from an earlier run. */
   spanMs?: number | undefined;
 }
@@ -178,6 +180,7 @@ function itemOf(entry: Exclude<TimelineItem, UserTimelineItem>): Item {
   );
   if (entry.kind === "assistant" && entry.at) item.endedAt = entry.at;
   if (entry.kind === "assistant" && entry.final) item.isFinal = true;
+  if (entry.kind === "assistant" && entry.cutOff) item.isCutOff = true;
   if (entry.kind === "reasoning") item.spanMs = entry.ms;
   return item;
 }

@@ -29,14 +29,17 @@ const SHOWN_AT_ONCE = 100;
 export function TurnView({ session, turn }: { session: Session; turn: Turn }) {
   const id = useId();
   // If the host ended during a turn, the turn has no recorded end.
-  const isUnanswered = useComputed(
-    () =>
+  const isUnanswered = useComputed(() => {
+    const last = turn.items.value.at(-1);
+    if (last?.kind === "answer" && last.isCutOff) return true;
+    return (
       session.status.value === "idle" &&
       turn.request !== null &&
       session.turns.value.at(-1) === turn &&
       turn.endedAt === undefined &&
-      isCutOff(turn.items.value.at(-1)),
-  );
+      isCutOff(last)
+    );
+  });
   return (
     <section class="turn" aria-labelledby={id} data-turn={turn.request?.turnIndex}>
       {turn.request ? (
@@ -94,7 +97,9 @@ export function Blocks({ session, turn }: { session: Session; turn: Turn }) {
 const isCutOff = (last: Item | undefined) => !last || last.kind === "tool" || last.kind === "thought";
 
 const isInterrupted = (item: Item) =>
-  item.kind === "tool" && item.result.value === null && !item.isRefused.value;
+  item.kind === "tool"
+    ? item.result.value === null && !item.isRefused.value
+    : item.kind === "answer" && item.isCutOff === true;
 
 const isEdit = (item: Item) => item.kind === "tool" && item.result.value?.detail !== undefined;
 
