@@ -184,14 +184,19 @@ function Work({ session, turn, work, newestEdit, found }: WorkProps) {
   );
 }
 
-/** Whether a subagent of this turn is still at work, which is possible after the turn's end. */
+/**
+ * Whether a subagent of this turn is still at work, which is possible after the turn's end, or has ended without a
+ * result.
+ */
 function isUnfinished(session: Session, turn: Turn, item: Item): boolean {
   if (item.kind === "tool" && drivesWorkflow(item)) {
     const { cells } = workflowOf(item, turn, session.runs.value.values());
     return Object.values(cells).some((stage) => stage.some(({ run }) => run.status === "interrupted"));
   }
-  const status = runOf(session, turn, item)?.status;
-  return status !== undefined && status !== "completed" && status !== "cancelled";
+  const run = runOf(session, turn, item);
+  if (!run) return false;
+  // The agent has said that a run in the background goes on. Quitting stops it, too.
+  return run.status === "cancelled" ? run.mode === "background" : run.status !== "completed";
 }
 
 function deedsText(items: readonly Item[]): string {
