@@ -3,6 +3,7 @@ import { useEffect } from "preact/hooks";
 import type { BranchPullRequest, CheckSummary, ReviewComment } from "../../../../shared/git/pull-request.ts";
 import type { Session } from "../../../store/session/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
+import { Markdown } from "../../../text/markdown.tsx";
 import { Failure, useAction } from "../../../ui/action.tsx";
 import { Icon } from "../../../ui/icons.tsx";
 import { Mark } from "../../../ui/mark.tsx";
@@ -270,7 +271,9 @@ function Comments({ comments, number, session }: CommentsProps) {
               {comment.author}
               {comment.path && <code> {placeOf(comment)}</code>}
             </small>
-            <p>{comment.body}</p>
+            <div class="prose">
+              <Markdown text={comment.body} />
+            </div>
           </li>
         ))}
       </ul>
