@@ -2,11 +2,14 @@ import { lstatSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { t, uiLocale } from "../../shared/language/ui-language.ts";
 import { cutText } from "../../shared/text/cut-text.ts";
+import { errorMessage } from "../../shared/text/error-message.ts";
+import { log } from "../diagnostics/log.ts";
 import { assertValid, assertValidBase, branchExists, branchNameProblem, sanitize } from "./branch-names.ts";
 import { detailOf, failure, timedOutWhy } from "./command/git-failure.ts";
 import type { GitResult } from "./command/git-result.ts";
 import { runGit } from "./command/run-git.ts";
 import { currentBranch, originPushUrl, repositoryFolders } from "./repository.ts";
+import { takeBackSwitch } from "./stopped-switch.ts";
 
 const LAST_WORKTREE_SUFFIX = 99;
 /** The longest name that file systems allow, with room for a number. */
@@ -80,8 +83,12 @@ export async function createBranch(dir: string, raw: string, stop?: AbortSignal)
 export async function switchBranch(dir: string, raw: string, stop?: AbortSignal): Promise<void> {
   const name = raw.trim();
   await assertValid(name, dir);
-  const result = await checkOut(["switch", name], dir, { branch: name, stop });
+  // By default git overwrites files that are ignored here and belong to the other branch.
+  const result = await checkOut(["switch", "--no-overwrite-ignore", name], dir, { branch: name, stop });
   if (result.ok) return;
+  if (result.stopped) {
+    await takeBackSwitch(dir, name).catch((error) => log("repo", errorMessage(error)));
+  }
   throw failure(
     t(`Não foi possível mudar para a branch “${name}”.`, `Couldn't switch to branch “${name}”.`),
     timedOutWhy(

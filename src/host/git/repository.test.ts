@@ -1,4 +1,12 @@
-import { appendFileSync, existsSync, mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  appendFileSync,
+  existsSync,
+  mkdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
@@ -241,6 +249,39 @@ test("a branch that takes long to check out is not left halfway", async () => {
   writeFileSync(join(root, ".git/go"), "");
   await switched;
   expect(git(root, "status", "--porcelain", "--branch")).toBe("## other");
+});
+
+test("a branch whose checkout is stopped leaves the files as they were, and the person's own alone", async () => {
+  const root = temporaryRepository({
+    ...{ a: "main", gone: "main", kept: "main", z: "main" },
+    ".gitattributes": "z filter=slow\n",
+    ".gitignore": "secret\n",
+  });
+  git(root, "switch", "--quiet", "--create", "other");
+  rmSync(join(root, "gone"));
+  writeFiles(root, { a: "other", "new/b": "other", z: "other" });
+  commitAll(root, "second");
+  git(root, "switch", "--quiet", "main");
+  git(root, "config", "filter.slow.smudge", "touch .git/begun; sleep 60");
+  writeFiles(root, { kept: "mine", "new/mine": "mine" });
+  const stop = new AbortController();
+  const switched = switchBranch(root, "other", stop.signal);
+  while (!existsSync(join(root, ".git/begun"))) await new Promise(setImmediate);
+  expect(readFileSync(join(root, "a"), "utf8")).toBe("other");
+  git(root, "config", "filter.slow.smudge", "cat");
+  stop.abort();
+  await expect(switched).rejects.toThrow("other");
+  expect(git(root, "status", "--porcelain", "--branch", "-uall")).toBe("## main\n M kept\n?? new/mine");
+
+  // Git has not begun when it finds what it would write over.
+  git(root, "switch", "--quiet", "other");
+  writeFiles(root, { secret: "theirs" });
+  git(root, "add", "--force", "secret");
+  git(root, "commit", "--quiet", "--message", "third", "--", "secret");
+  git(root, "switch", "--quiet", "main");
+  writeFiles(root, { secret: "mine" });
+  await expect(switchBranch(root, "other")).rejects.toThrow("secret");
+  expect(readFileSync(join(root, "secret"), "utf8")).toBe("mine");
 });
 
 test("a hook that fails after a checkout undoes nothing, but a refused checkout stays one", async () => {
