@@ -6,6 +6,8 @@ import type { RemoteConnection } from "../connection/connect.ts";
 const RECEIPT_DELAYS_MS = [0, 100, 250, 500, 1000, 2000, 4000, 8000];
 /** A lost host is often back soon. Giving up at once would make the person send the turn a second time. */
 const RECONNECT_DELAYS_MS = [0, 1000, 2000, 4000, 8000];
+/** A turn may run for long on a host that is out of reach, and the person can stop the waiting. */
+const START_DELAYS_MS = [...RECONNECT_DELAYS_MS, 15_000, 30_000, 60_000, 60_000];
 
 interface LostStart {
   draftId: string;
@@ -20,7 +22,7 @@ interface LostStart {
  */
 export async function recoverStart(start: LostStart): Promise<AgentStartResult | undefined> {
   const { draftId, turnId, signal, reconnect } = start;
-  const connection = await connectAgain(reconnect, signal);
+  const connection = await connectAgain(reconnect, signal, START_DELAYS_MS);
   if (!connection) return undefined;
   const sessions = await connection.request("agent/sessions", undefined, signal).catch(() => []);
   let receipt = (asArray(sessions) ?? [])
@@ -43,8 +45,9 @@ export async function recoverStart(start: LostStart): Promise<AgentStartResult |
 export async function connectAgain(
   reconnect: () => Promise<RemoteConnection>,
   signal?: AbortSignal,
+  delays: readonly number[] = RECONNECT_DELAYS_MS,
 ): Promise<RemoteConnection | undefined> {
-  for (const delay of RECONNECT_DELAYS_MS) {
+  for (const delay of delays) {
     await pauseUnlessCancelled(delay, signal);
     try {
       return await reconnect();
