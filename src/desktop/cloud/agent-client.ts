@@ -46,6 +46,11 @@ export const isUnavailable = (error: unknown) => isRefusedWith(error, 409, 410);
 /** The service reached the agent, and that one failed. */
 export const isUpstreamFailure = (error: unknown) =>
   isRefusedWith(error, 502) && (error as SandboxError).refusalCode === "coding_harness_upstream_error";
+/** The agent may have got the request, although no answer of it has come. */
+export const isAnswerLost = (error: unknown) =>
+  error instanceof SandboxError &&
+  (error.code === "unreachable" || isRefusedWith(error, 500, 502, 504)) &&
+  !isUpstreamFailure(error);
 
 interface AgentStream {
   sessionId: string;

@@ -329,6 +329,22 @@ test("a prompt that the agent may have got is not sent again", async () => {
   expect(statuses().at(-1)).toBe("error");
 });
 
+test("a prompt whose answer was lost counts as sent if the agent has it, and is left to the person if nobody knows", async () => {
+  gateway.play({ route: "/prompt_async", status: 504 });
+  expect(await start("how are you")).toMatchObject({ accepted: true });
+  gateway.play({ route: "/prompt_async", status: 504 });
+  expect(await harness.steer(sessionId, "how are you")).toEqual({ accepted: true });
+  await ended();
+  expect([statuses().at(-1), of("error"), prompts()]).toEqual(["done", [], 2]);
+
+  gateway.play({ route: "/event", events: [], endless: true });
+  await start("search for price");
+  gateway.play({ route: "/prompt_async", status: 504 });
+  gateway.play({ route: "/message", status: 504, times: 9 });
+  expect(await harness.steer(sessionId, "and the time")).toEqual({ accepted: false });
+  expect(of("error")).toMatchObject([{ message: expect.stringContaining("504") }]);
+});
+
 test("a computer that is off ends the turn and is left alone until somebody needs it", async () => {
   await start("how are you");
   await suspendSandboxSession(sessionId);

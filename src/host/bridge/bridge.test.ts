@@ -210,7 +210,7 @@ test("a steered prompt counts only when the turn took it", async () => {
   await ask("agent/steer", params);
   expect(recorded).toEqual([]);
   steer.mockResolvedValue({ accepted: true });
-  expect(await ask("agent/steer", params)).toEqual({});
+  expect(await ask("agent/steer", params)).toEqual({ accepted: true });
   expect(steer).toHaveBeenLastCalledWith("mine", "go on", { mode: "plan", permissionMode: "auto" });
   expect(recorded).toEqual([
     ["plan_implementation_started", { agent_session_id: "mine", execution: "local" }],

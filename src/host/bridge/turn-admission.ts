@@ -181,7 +181,7 @@ export class TurnAdmission {
     return { sessionId: result.sessionId };
   }
 
-  async #steer(params: JsonRecord): Promise<Record<string, never>> {
+  async #steer(params: JsonRecord): Promise<{ accepted: boolean }> {
     const { agent, skills } = this.#services;
     const prompt = required(params.prompt, "prompt");
     const mode = params.mode === "plan" ? "plan" : "build";
@@ -201,7 +201,7 @@ export class TurnAdmission {
       this.#analytics.acceptedSkill(skill, { delivery: "steer", mode, agentSessionId: sessionId }, analytics);
       this.#analytics.acceptedIntent(intent, { agentSessionId: sessionId, execution }, analytics);
     }
-    return {};
+    return { accepted };
   }
 
   async #branch(params: JsonRecord) {

@@ -95,6 +95,10 @@ export interface SessionRunner {
     restoreFiles: boolean,
     asOf?: string,
   ): Promise<RewindResult>;
+  /**
+   * Adds a message to the running turn. Fails when the turn takes none: the page sends it as the next one. Not
+   * accepted: only the person can send it again, since it was stopped or may have arrived.
+   */
   steer(sessionId: string, prompt: string, options?: SteerOptions): Promise<{ accepted: boolean }>;
   cancel(sessionId: string): Promise<void>;
   compact?(sessionId: string): Promise<CompactResult>;

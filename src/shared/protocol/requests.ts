@@ -174,7 +174,7 @@ interface HostMethods
       turnIndex: number;
       skillToken?: string;
     },
-    Nothing
+    { accepted: boolean }
   >;
   "agent/cancel": Method<{ sessionId: string }, Nothing>;
   "agent/compact": Method<{ sessionId: string }, CompactResult>;

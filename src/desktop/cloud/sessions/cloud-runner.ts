@@ -10,6 +10,7 @@ import { getEntry, readRegistry, saveRegistry } from "../../../host/sessions/reg
 import { t } from "../../../shared/language/ui-language.ts";
 import type { SessionTimeline } from "../../../shared/protocol/agent-events.ts";
 import { suspendSandboxSession } from "../sandbox-sessions.ts";
+import { PromptInDoubt } from "./conversations.ts";
 import { follow, type Sleep, stopFollowing } from "./event-follower.ts";
 import { PromptStopped, prompt, sessionMissing, stop } from "./prompt.ts";
 import {
@@ -61,13 +62,16 @@ export class CloudRunner implements SessionRunner {
 
   /** Adds a prompt to the conversation while a turn runs; the agent itself decides when to take it up. */
   async steer(sessionId: string, text: string): Promise<{ accepted: boolean }> {
+    const session = this.#session(sessionId);
     try {
-      const model = await prompt(this.#session(sessionId), written(text), undefined, this.#sleep);
+      const model = await prompt(session, written(text), undefined, this.#sleep);
       return { accepted: model !== undefined };
     } catch (error) {
-      // If this failed, the page would send the text again as the next turn.
       if (error instanceof PromptStopped) return { accepted: false };
-      throw error;
+      if (!(error instanceof PromptInDoubt)) throw error;
+      // If no turn goes on, its end has told the person already.
+      if (hasTurn(session)) session.emit({ type: "error", message: error.message });
+      return { accepted: false };
     }
   }
 

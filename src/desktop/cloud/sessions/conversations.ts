@@ -1,12 +1,16 @@
 import { t } from "../../../shared/language/ui-language.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asArray, asNumber, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 import {
   askAgent,
+  isAnswerLost,
   isNotFound,
   isResumable,
   isUpstreamFailure,
   resumeSandboxSession,
 } from "../agent-client.ts";
+import type { Sleep } from "./event-follower.ts";
+import { spokenText } from "./parts.ts";
 import {
   type CloudSession,
   forgetConversation,
@@ -129,6 +133,33 @@ export async function readConversation(session: CloudSession, below: string) {
   }
 }
 
+/** When the agent is asked whether it has a prompt, after the answer to that was lost. */
+const LOOKS_MS = [500, 1000, 2000, 4000, 8000];
+
+/** The agent may have the prompt, and can't be asked: only the person can decide whether to send it again. */
+export class PromptInDoubt extends Error {}
+
+/** Whether the agent has a prompt that it did not have before. `known`: the messages from before. */
+async function hasArrived(
+  session: CloudSession,
+  { id, text, known, sleep }: { id: string; text: string; known: ReadonlySet<string>; sleep: Sleep },
+  failure: unknown,
+): Promise<boolean> {
+  for (const delay of LOOKS_MS) {
+    await sleep(delay, new AbortController().signal);
+    if (!session.isCurrent()) throw failure;
+    const answer = await askAgent(session.id, conversationPath(id, "/message")).catch(() => null);
+    const rows = asArray(answer)?.map(asRecord);
+    if (!rows) continue;
+    return rows.some((row) => {
+      const message = asRecord(row?.info);
+      const said = (asArray(row?.parts) ?? []).map((part) => spokenText(asRecord(part) ?? {}));
+      return message?.role === "user" && !known.has(String(message.id)) && said.includes(text);
+    });
+  }
+  throw new PromptInDoubt(errorMessage(failure));
+}
+
 /**
  * Hands a prompt over; once more, to another conversation, when this one is gone. A prompt that may have arrived is not
  * sent again. Answers false when the turn was stopped or overtaken meanwhile.
@@ -136,15 +167,19 @@ export async function readConversation(session: CloudSession, below: string) {
 export async function sendPrompt(
   session: CloudSession,
   run: TurnRun,
-  id: string,
-  body: JsonRecord,
+  { id, text, model }: { id: string; text: string; model: string },
+  sleep: Sleep,
 ): Promise<boolean> {
+  const body = { parts: [{ type: "text", text }], model };
+  const known = new Set(session.view.roles.keys());
   const send = (to: string) =>
     askAgent(session.id, conversationPath(to, "/prompt_async"), { method: "POST", body });
   try {
     await send(id);
     return true;
   } catch (failure) {
+    if (isAnswerLost(failure) && (await hasArrived(session, { id, text, known, sleep }, failure)))
+      return true;
     if (!isUpstreamFailure(failure)) throw failure;
     const listed = await listConversations(session).catch(() => {
       throw failure;

@@ -59,13 +59,13 @@ export async function prompt(
   delete session.view.reportedFailure;
   session.epoch++;
   session.emit({ type: "status", status: "running" });
-  const body = { parts: [{ type: "text", text }], model };
   try {
-    if (!(await sendPrompt(session, run, conversation, body))) return undefined;
+    if (!(await sendPrompt(session, run, { id: conversation, text, model }, sleep)))
+      throw new PromptStopped();
   } catch (error) {
     const isLatest = session.run === run;
     withdraw(session, run);
-    if (run.cancelled) return undefined;
+    if (run.cancelled) throw new PromptStopped();
     const goesOn = session.run ? !session.run.cancelled : wasBusy;
     if (isLatest && goesOn) {
       // The agent is at work on an earlier request, unless its end was told meanwhile.

@@ -105,7 +105,15 @@ export class RemoteRunner implements SessionRunner {
   }
 
   async steer(sessionId: string, prompt: string, options?: SteerOptions): Promise<{ accepted: boolean }> {
-    return (await this.#request(sessionId, "steer", { prompt, ...options })) as { accepted: boolean };
+    // A host that can't be reached has not got the message.
+    await this.#hosts.connection(this.#records.get(sessionId).remote.workspaceId);
+    try {
+      return (await this.#request(sessionId, "steer", { prompt, ...options })) as { accepted: boolean };
+    } catch (error) {
+      if (error instanceof RemoteRpcError) throw error;
+      void this.#sink.sessionEvent(sessionId, { type: "error", message: errorMessage(error) });
+      return { accepted: false };
+    }
   }
 
   async cancel(sessionId: string): Promise<void> {

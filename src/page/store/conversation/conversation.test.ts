@@ -257,7 +257,7 @@ test("a text delivered at once joins the running turn, or starts one that has ju
       "agent/start": { sessionId: "s1" },
       "sessions/timeline": { entries: [] },
       "agent/steer": async (_, play) => {
-        if (!hasEnded) return {};
+        if (!hasEnded) return { accepted: true };
         for (const event of done) play.push(agentEvent("s1", event));
         await play.wait(1);
         throw new Error("The turn ended before it could take the message.");
@@ -313,11 +313,32 @@ test("a text that its agent does not have yet stays in sight, and after a stop w
   expect(requests("agent/start")).toHaveLength(1);
 });
 
+test("a text for the running turn that was stopped or may have arrived is the person's again", async () => {
+  const { sessions, conversation, send, requests } = openWorkbench(
+    {
+      "agent/start": { sessionId: "s1" },
+      "sessions/timeline": { entries: [] },
+      "agent/steer": { accepted: false },
+    },
+    { followUpBehavior: "interrupt" },
+  );
+  const session = sessions.open("s1");
+  await conversation.sendText(session, "First");
+  await conversation.sendText(session, "Second");
+  await send("s1", ...done);
+  expect([shown(session), session.writing.value.text]).toEqual([[["First"]], "Second"]);
+  expect(requests("agent/start")).toHaveLength(1);
+});
+
 test("what a request is for goes along, into a running turn and after it", async () => {
   const intent = { kind: "pull-request-review-address", reviewCommentCount: 1 } as const;
   for (const followUpBehavior of ["queue", "interrupt"] as const) {
     const { sessions, conversation, send, requests } = openWorkbench(
-      { "agent/start": { sessionId: "s1" }, "agent/steer": {}, "sessions/timeline": { entries: [] } },
+      {
+        "agent/start": { sessionId: "s1" },
+        "agent/steer": { accepted: true },
+        "sessions/timeline": { entries: [] },
+      },
       { followUpBehavior },
     );
     const session = sessions.open("s1");

@@ -1,4 +1,4 @@
-import { nextTurnIndex, type Session } from "../session/session.ts";
+import { giveBack, nextTurnIndex, type Session } from "../session/session.ts";
 import { showRequest } from "../session/turn-run.ts";
 import { promptOf } from "../writing/prompt.ts";
 import { requestOf } from "../writing/references.ts";
@@ -97,13 +97,17 @@ async function steer({ host, settings, now }: SendingOptions, session: Session, 
   const request = requestOf(writing);
   // The modes of the running turn, which can't be changed.
   const modes = session.runsWith ?? modesOf(session, settings);
-  await host.request("agent/steer", {
+  const { accepted } = await host.request("agent/steer", {
     sessionId: session.id.peek() ?? "",
     ...(await promptOf(host, session.folder.peek(), request)),
     ...modes,
     ...(writing.intent && { intent: writing.intent }),
     turnIndex: nextTurnIndex(session),
   });
+  if (!accepted) {
+    giveBack(session, writing);
+    return;
+  }
   session.atEnd.value = true;
   // Another message may have taken the number meanwhile.
   const turnIndex = nextTurnIndex(session);
