@@ -345,6 +345,12 @@ test("a prompt whose answer was lost counts as sent if the agent has it, and is 
   expect(of("error")).toMatchObject([{ message: expect.stringContaining("504") }]);
 });
 
+test("a computer whose creation was not answered is found", async () => {
+  gateway.play({ route: "/sandbox/sessions", status: 504 });
+  ({ sessionId } = await createCloudSession());
+  expect(await start("how are you")).toMatchObject({ accepted: true });
+});
+
 test("a computer that is off ends the turn and is left alone until somebody needs it", async () => {
   await start("how are you");
   await suspendSandboxSession(sessionId);

@@ -42,7 +42,14 @@ export async function createSandboxSession(wish: SessionWish): Promise<CodingHar
     // A service without saved environments does not know the key.
     ...(environmentId !== undefined && { environment_id: environmentId }),
   };
-  return readable(readSessionPayload(asRecord(await askSandbox("/sessions", { method: "POST", body }))));
+  try {
+    return readable(readSessionPayload(asRecord(await askSandbox("/sessions", { method: "POST", body }))));
+  } catch (error) {
+    // If only the answer was lost, the computer is there, and nobody else would find it.
+    return readSandboxSession(body.session_id).catch(() => {
+      throw error;
+    });
+  }
 }
 
 /** Reading touches none of the session's clocks. */
