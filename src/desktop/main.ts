@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { createDesktopAnalytics } from "../host/analytics/desktop-analytics.ts";
 import { type AnalyticsSink, NOOP_ANALYTICS } from "../host/analytics/events.ts";
+import { passOnSystemTrust } from "../host/http/system-trust.ts";
 import { installSessionCredentials } from "../host/settings/desktop-credentials.ts";
 import { getDesktopSettings } from "../host/settings/desktop-settings.ts";
 import { prepareFileLock } from "../host/state/file-lock.ts";
@@ -28,6 +29,8 @@ delete process.env.VORQ_PRACTICE_GATEWAY;
 // Some people name the system's own zone by its file, from which neither Node.js nor the browser reads it: they would
 // show all times in UTC.
 if (/^:?\/etc\/localtime$/.test(process.env.TZ ?? "")) delete process.env.TZ;
+
+passOnSystemTrust();
 
 // A rejected promise without a handler must not end the application with all running agents.
 process.on("unhandledRejection", (reason) => console.error("[desktop] nobody saw to a failure:", reason));

@@ -1,10 +1,15 @@
+import { execFileSync } from "node:child_process";
 import { once } from "node:events";
+import { readFileSync } from "node:fs";
 import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import { createServer as createSecureServer } from "node:https";
 import type { AddressInfo } from "node:net";
+import { join } from "node:path";
 import { Readable } from "node:stream";
 import { text } from "node:stream/consumers";
 import { gzipSync } from "node:zlib";
-import { afterEach, expect, test } from "vitest";
+import { afterEach, expect, test, vi } from "vitest";
+import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { exchange } from "./http-exchange.ts";
 
 let server: Server | undefined;
@@ -127,3 +132,25 @@ async function serve(
   } while ((server.address() as AddressInfo).port >= 49_152);
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
+
+test("a server is trusted if the system trusts it, as behind a company's certificate", async () => {
+  const folder = temporaryFolder();
+  const [key, certificate] = [join(folder, "key.pem"), join(folder, "certificate.pem")];
+  const subject = ["-subj", "/CN=127.0.0.1", "-addext", "subjectAltName=IP:127.0.0.1", "-days", "2"];
+  const keys = ["-newkey", "ec", "-pkeyopt", "ec_paramgen_curve:prime256v1", "-nodes"];
+  execFileSync("openssl", ["req", "-x509", ...keys, ...subject, "-keyout", key, "-out", certificate], {
+    stdio: "ignore",
+  });
+  server = createSecureServer(
+    { key: readFileSync(key), cert: readFileSync(certificate) },
+    (request, response) => void request.pipe(response),
+  ).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  const url = `https://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const ask = async () => text((await exchange(url, { method: "POST", body: "one" })).body);
+  vi.stubEnv("NODE_EXTRA_CA_CERTS", undefined);
+  await expect(ask()).rejects.toThrow("self-signed certificate");
+  vi.stubEnv("NODE_EXTRA_CA_CERTS", certificate);
+  expect(await Promise.all([ask(), ask()])).toEqual(["one", "one"]);
+  vi.unstubAllEnvs();
+});

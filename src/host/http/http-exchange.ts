@@ -9,6 +9,7 @@ import { Agent as SecureAgent, globalAgent as secureDefault, request as secureRe
 import { pipeline, type Readable, type Transform } from "node:stream";
 import { createBrotliDecompress, createGunzip, createInflate } from "node:zlib";
 import { isLoopbackHostname } from "../gateway/url-safety.ts";
+import { mayTrustSystem, systemTrust } from "./system-trust.ts";
 
 export interface HttpRequest {
   method?: string;
@@ -35,13 +36,13 @@ export async function exchange(url: string, options: HttpRequest = {}): Promise<
     try {
       return await attempt(url, options);
     } catch (error) {
-      // The server closed an idle connection at the moment of its reuse: try again, at last with a new one.
-      if (!(error instanceof StaleConnection) || options.signal?.aborted) throw error;
+      if (!(error instanceof BadConnection) || options.signal?.aborted) throw error;
     }
   }
 }
 
-class StaleConnection extends Error {}
+/** The server has got nothing of the request, and another connection may be better. */
+class BadConnection extends Error {}
 
 /**
  * Methods that may be repeated without another effect. All others are sent only once, since after a lost answer it is
@@ -82,8 +83,10 @@ function attempt(url: string, options: HttpRequest): Promise<HttpAnswer> {
     });
     request.on("error", (error: NodeJS.ErrnoException) => {
       const wasReset = error.code === "ECONNRESET" || error.code === "EPIPE";
-      const stale = request.reusedSocket && wasReset && REPEATABLE.has(method);
-      fail(stale && !isStream(body) ? new StaleConnection(error.message) : error);
+      // The server closed an idle connection at the moment of its reuse.
+      const isStale = request.reusedSocket && wasReset && REPEATABLE.has(method);
+      const isBad = mayTrustSystem(error, address.secureContext) || isStale;
+      fail(isBad && !isStream(body) ? new BadConnection(error.message) : error);
     });
     // Errors are reported by the request's own events.
     if (isStream(body)) pipeline(body, request, () => {});
@@ -103,6 +106,7 @@ function addressOf(url: string) {
   return {
     send,
     agent: isLoopbackHostname(hostname) ? direct : agent,
+    secureContext: systemTrust(),
     host: hostname.replace(/^\[|\]$/g, ""),
     port,
     // Signs that no request can carry are escaped, as browsers do.
