@@ -247,6 +247,10 @@ test.each<[string, (request: StrictRequest, count: number) => boolean]>([
 test.each<[string, StrictAnswer]>([
   ["without the tags", { text: "The port is 4711." }],
   ["not at all", { text: "I look again.", ...reading("a.txt") }],
+  [
+    "after it has named the tags",
+    { text: "It belongs between <summary> and </summary>.\n<summary>The port is 4711.</summary>" },
+  ],
 ])("what was found out outlives a summary that the model writes %s", async (_, summary) => {
   const { model, harness, say } = await talk(
     "openai-completions",

@@ -20,6 +20,7 @@ import type { Model } from "../start/config-files.ts";
 import type { Outcome, Question } from "./ask-model.ts";
 import type { MessageDraft } from "./draft.ts";
 import { DONE, endedEarly, failureIn, ModelFailure, postForEvents, refusedAnswer } from "./event-stream.ts";
+import { IN_TEXT, SpokenText, withThoughts } from "./spoken-text.ts";
 
 export async function askCompletions(
   { model, key, effort, instructions, messages, tools, body }: Question,
@@ -42,6 +43,7 @@ export async function askCompletions(
   );
   let usage = NO_USAGE;
   let finish: string | null = null;
+  const spoken = new SpokenText(draft);
   const calls = new Map<number, OpenCall>();
   /** The model's thoughts as some servers want them back, to go on after a call. */
   const details: JsonRecord[] = [];
@@ -50,12 +52,13 @@ export async function askCompletions(
     usage = readUsage(event) ?? usage;
     const choice = asRecord(asArray(event.choices)?.[0]);
     const delta = asRecord(choice?.delta);
-    if (delta) takeDelta(delta, draft, calls);
+    if (delta) takeDelta(delta, draft, spoken, calls);
     collectDetails(delta?.reasoning_details, details);
     finish = asString(choice?.finish_reason) || finish;
     // Some servers give no reason, and only mark the end.
     if (event === DONE) finish ??= "stop";
   }
+  spoken.end();
   if (finish === "content_filter") throw refusedAnswer();
   // Others tell that the server gave up, such as "insufficient_system_resource" or "abort".
   if (!finish || !WHOLE.test(finish)) throw endedEarly();
@@ -86,17 +89,19 @@ interface OpenCall {
   json: string;
 }
 
-function takeDelta(delta: JsonRecord, draft: MessageDraft, calls: Map<number, OpenCall>): void {
+function takeDelta(
+  delta: JsonRecord,
+  draft: MessageDraft,
+  spoken: SpokenText,
+  calls: Map<number, OpenCall>,
+): void {
   draft.thinking("thinking", str(delta.reasoning_content) || str(delta.reasoning));
   if (str(delta.reasoning_content)) draft.seal("thinking", { field: "reasoning_content" });
   // Some servers send a list of parts in place of a text.
   const parts = (asArray(delta.content) ?? []).map(asRecord);
   for (const part of parts) draft.thinking("thinking", joined(part?.thinking));
   const said = str(delta.content) || joined(parts) || str(delta.refusal);
-  if (said) {
-    draft.close("thinking");
-    draft.text("text", said);
-  }
+  if (said) spoken.add(said);
   for (const value of asArray(delta.tool_calls) ?? []) {
     const call = asRecord(value);
     const named = asRecord(call?.function);
@@ -194,11 +199,13 @@ function answerOf(message: AssistantMessage, { thoughts }: Model): JsonRecord[] 
   );
   const thought = message.content.find((part) => part.type === "thinking" && part.seal?.field);
   const thinking = thought?.type === "thinking" ? thought.thinking : thoughts === "all" && " ";
+  const isSent = thinking && thoughts !== "none";
+  const isInText = isSent && thought?.type === "thinking" && thought.seal?.field === IN_TEXT;
   return [
     {
       role: "assistant",
-      content: content || null,
-      ...(thinking && thoughts !== "none" ? { reasoning_content: thinking } : {}),
+      content: isInText ? withThoughts(thinking, content) : content || null,
+      ...(isSent && !isInText ? { reasoning_content: thinking } : {}),
       ...(details.length > 0 ? { reasoning_details: details } : {}),
       tool_calls: calls,
     },

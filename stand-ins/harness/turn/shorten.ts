@@ -139,10 +139,15 @@ async function summaryOf(
 
 const userMessage = (content: string): Message => ({ role: "user", content, timestamp: 0 });
 
-/** Some models leave out the tags. Others go on with the work: what they say before a call is no summary. */
+/**
+ * Some models leave out the tags, or also name them before they write the summary. Others go on with the work: what they
+ * say before a call is no summary.
+ */
 function summaryIn(draft: MessageDraft): string | undefined {
   const text = textOf(draft.content);
-  const tagged = /<summary>([\s\S]*?)(?:<\/summary>|$)/i.exec(text)?.[1]?.trim();
+  const [tagged] = [...text.matchAll(/<summary>([\s\S]*?)(?:<\/summary>|$)/gi)]
+    .map(([, between = ""]) => between.trim())
+    .sort((one, other) => other.length - one.length);
   return tagged || (draft.calls().length === 0 ? text.trim() : undefined);
 }
 

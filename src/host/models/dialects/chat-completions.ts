@@ -18,7 +18,7 @@ export const chatCompletions: ConversationDialect = {
       max_tokens: bounds.maxTokens,
     }),
   }),
-  answerTexts: (answer) => [str(asRecord(firstChoice(answer)?.message)?.content)],
+  answerTexts: (answer) => [withoutThoughts(str(asRecord(firstChoice(answer)?.message)?.content))],
   wasCut: (answer) => firstChoice(answer)?.finish_reason === "length",
   conversation: ({ model, instructions, messages }) => ({
     model,
@@ -43,5 +43,8 @@ function readEvent(event: JsonRecord): AnswerPart {
   const text = asString(asRecord(firstChoice(event)?.delta)?.content);
   return { ...(text && { text }), ...(usage && { usage }) };
 }
+
+/** Some servers leave the model's thoughts at the beginning of its text. */
+const withoutThoughts = (text: string) => text.replace(/^\s*<think>[\s\S]*?(?:<\/think>\s*|$)/, "");
 
 const firstChoice = (answer: JsonRecord) => asRecord(asArray(answer.choices)?.[0]);

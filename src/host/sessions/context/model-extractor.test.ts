@@ -111,7 +111,9 @@ describe("a model of the person's own", () => {
     expect(calls[0]?.body).not.toHaveProperty("reasoning_effort");
     server?.close();
 
-    const completions = await modelServer({ choices: [{ message: { content: "y" } }] });
+    const completions = await modelServer({
+      choices: [{ message: { content: "<think>\nx\n</think>\n\ny" } }],
+    });
     expect(await ask(provider("openai-completions", `${completions}/v1`))).toEqual({ content: "y" });
     expect(calls[0]).toMatchObject({
       url: "/v1/chat/completions",

@@ -1,0 +1,67 @@
+import type { MessageDraft } from "./draft.ts";
+
+const BEGIN = "<think>";
+const END = "</think>";
+
+/** The field of a thought that its server had left in the text, and wants back there. */
+export const IN_TEXT = "content";
+
+export const withThoughts = (thoughts: string, text: string) =>
+  `${BEGIN}\n${thoughts.trimEnd()}\n${END}\n\n${text}`;
+
+/** Adds the text of an answer to a draft. Many servers leave the model's thoughts at its beginning, between marks. */
+export class SpokenText {
+  readonly #draft: MessageDraft;
+  #place: "beginning" | "thoughts" | "text" = "beginning";
+  /** The end of what has arrived, if it may be a part of a mark. */
+  #held = "";
+  #followsMark = false;
+
+  constructor(draft: MessageDraft) {
+    this.#draft = draft;
+  }
+
+  add(piece: string): void {
+    this.#held += piece;
+    if (this.#place === "beginning") {
+      const begun = this.#held.trimStart();
+      if (BEGIN.startsWith(begun)) return;
+      if (begun.startsWith(BEGIN)) this.#pass(BEGIN, "thoughts");
+      else this.#place = "text";
+    }
+    if (this.#place === "thoughts") {
+      const end = this.#held.indexOf(END);
+      const last = this.#held.lastIndexOf("<");
+      const isOpen = last >= 0 && END.startsWith(this.#held.slice(last));
+      this.#tell(end >= 0 ? end : isOpen ? last : this.#held.length);
+      if (end >= 0) this.#pass(END, "text");
+    }
+    if (this.#place === "text") this.#tell(this.#held.length);
+  }
+
+  /** Adds what was held back. */
+  end(): void {
+    if (this.#held.trim() !== "") this.#tell(this.#held.length);
+  }
+
+  #pass(mark: string, next: "thoughts" | "text"): void {
+    this.#held = this.#held.slice(this.#held.indexOf(mark) + mark.length);
+    this.#place = next;
+    this.#followsMark = true;
+  }
+
+  #tell(length: number): void {
+    const told = this.#held.slice(0, length);
+    this.#held = this.#held.slice(length);
+    const text = this.#followsMark ? told.trimStart() : told;
+    if (text === "") return;
+    this.#followsMark = false;
+    if (this.#place === "thoughts") {
+      this.#draft.seal("thinking", { field: IN_TEXT });
+      this.#draft.thinking("thinking", text);
+    } else {
+      this.#draft.close("thinking");
+      this.#draft.text("text", text);
+    }
+  }
+}
