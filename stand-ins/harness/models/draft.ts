@@ -1,4 +1,4 @@
-import { asRecord, type JsonRecord } from "../../../src/shared/text/json-values.ts";
+import { asRecord, type JsonRecord, parseJson } from "../../../src/shared/text/json-values.ts";
 import type { AssistantPart, Seal, ToolCallPart } from "../conversation/records.ts";
 import type { Model } from "../start/config-files.ts";
 
@@ -131,12 +131,17 @@ export class MessageDraft {
   }
 
   #readArguments(part: ToolCallPart, json: string): void {
-    try {
-      const value = asRecord(JSON.parse(json.trim() === "" ? "{}" : json));
-      if (value) part.arguments = value;
-      else this.faults.set(part.id, "The arguments must be a JSON object.");
-    } catch {
-      this.faults.set(part.id, "The arguments are not valid JSON.");
-    }
+    const value = json.trim() === "" ? {} : (parseJson(json) ?? parseJson(withEscapes(json)));
+    // Some servers encode the arguments twice.
+    const args = asRecord(typeof value === "string" ? parseJson(value) : value);
+    if (args) part.arguments = args;
+    else if (value === undefined) this.faults.set(part.id, "The arguments are not valid JSON.");
+    else this.faults.set(part.id, "The arguments must be a JSON object.");
   }
+}
+
+/** Some models write line ends and tabs into the texts of their arguments as they are. */
+function withEscapes(json: string): string {
+  const escaped = (text: string) => text.replace(/[\n\r\t]/g, (sign) => JSON.stringify(sign).slice(1, -1));
+  return json.replace(/"[^"\\]*(?:\\.[^"\\]*)*"?/g, escaped);
 }

@@ -1,0 +1,15 @@
+import { expect, test } from "vitest";
+import { MessageDraft } from "./draft.ts";
+
+test.each([
+  ["as usual", '{"path":"a\\n\\"b\\""}'],
+  ["encoded twice", JSON.stringify('{"path":"a\\n\\"b\\""}')],
+  ["with a line end as it is", '{\n"path":"a\n\\"b\\""}'],
+])("a call's arguments are read %s", (_, json) => {
+  const draft = new MessageDraft(() => {});
+  draft.call("0", "call_1", "read");
+  draft.callArguments("0", json);
+  draft.closeAll();
+  expect(draft.calls()[0]?.arguments).toEqual({ path: 'a\n"b"' });
+  expect(draft.faults.size).toBe(0);
+});
