@@ -26,6 +26,7 @@ test("a command reaches the host as it is written", () => {
   expect(args.slice(31, -1)).toEqual([
     ...["-p", "2222", "-l", "dev", "-i", `${homedir()}/keys/id`, "--", "build-box"],
   ]);
+  expect(buildRemoteCommand({ kind: "ssh", host: "[2001:db8::5]" }, ["true"]).args).toContain("2001:db8::5");
   expect(buildRemoteCommand({ kind: "docker", container: "web", context: "ci" }, ["true"]).args).toEqual([
     "--context",
     "ci",

@@ -76,7 +76,8 @@ function sshArguments({ host, user, port, identityFile }: Extract<RemoteTarget, 
     ...(user === undefined ? [] : ["-l", user]),
     ...(identityFile === undefined ? [] : ["-i", keyFile(identityFile)]),
     "--",
-    host,
+    // The client doesn't know the brackets that set an address apart from a port.
+    host.replace(/^\[(.*)\]$/, "$1"),
   ];
 }
 

@@ -50,8 +50,12 @@ export async function deployRemoteRuntime(
   const script = remoteInstallScript({
     ...{ directory, runtimeHash, harness, interpreter, externalNode, nonce },
   });
+  // Some ssh servers refuse long commands, so the script comes over standard input too, before the program.
+  const length = Buffer.byteLength(script);
+  const readScript = `eval "$(dd bs=1 count=${length} 2>/dev/null)"`;
+  const input = Buffer.concat([Buffer.from(script), runtime]);
   try {
-    await backend.exec(["sh", "-c", script], { input: runtime, timeoutMs: INSTALL_TIMEOUT_MS, signal });
+    await backend.exec(["sh", "-c", readScript, nonce], { input, timeoutMs: INSTALL_TIMEOUT_MS, signal });
   } catch (error) {
     // The host may go on installing although the client is gone. If it can't be told, the next installation clears
     // up.
