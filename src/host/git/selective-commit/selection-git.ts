@@ -65,8 +65,16 @@ export function gitError({ stopped, timedOut, overflowed, stderr, stdout, spawnE
         : t("O comando Git falhou.", "The Git command failed.");
   // Hooks often print colours, and overwrite lines to show their progress.
   const said = [stderr, stdout].map((output) => settledTerminalText(output).trim());
-  return new Error([reason, ...said, spawnError].filter(Boolean).join("\n"));
+  const advice = /failed to sign the data|decrypt private key/.test(stderr) && signingMessage();
+  return new Error([reason, ...said, spawnError, advice].filter(Boolean).join("\n"));
 }
+
+/** Without a terminal, git can't ask for the passphrase of a key, unless the system has a window for that. */
+const signingMessage = () =>
+  t(
+    "Não foi possível assinar o commit. Se a chave tem senha, desbloqueie-a no terminal, com “ssh-add” ou “gpg --clearsign < /dev/null”, e tente novamente.",
+    "The commit could not be signed. If the key has a passphrase, unlock it in the terminal, with “ssh-add” or “gpg --clearsign < /dev/null”, and try again.",
+  );
 
 /** The message for the first commit on a new machine. */
 const identityMessage = () =>
