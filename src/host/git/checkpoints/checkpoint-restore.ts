@@ -6,7 +6,6 @@ import { log } from "../../diagnostics/log.ts";
 import { flushed } from "../../files/private-file.ts";
 import { filterInTurns, inTurns } from "../../waiting/in-turns.ts";
 import type { GitResult } from "../command/git-result.ts";
-import { runGit } from "../command/run-git.ts";
 import { repositoryFolders } from "../repository.ts";
 import type { CapturedCheckpoint } from "./checkpoint-capture.ts";
 import { ignoredPaths, liesInOtherRepository } from "./git-paths.ts";
@@ -127,13 +126,10 @@ async function unpackedFiles(repoRoot: string, commit: string, paths: readonly s
     ...noted.ownersOnly,
     ...(await filterInTurns(paths, (path) => isForOwnerOnly(entryAt(join(repoRoot, path))))),
   ]);
-  // Some people tell git to ignore modes. Files then keep the ones that they have now.
-  const modes = await runGit(["config", "--type=bool", "core.fileMode"], repoRoot);
-  const gitKeepsModes = modes.stdout.trim() !== "false";
   const prepared = (path: string) => {
     const [file, now] = [snapshot.placeOf(path), entryAt(join(repoRoot, path))];
     if (!entryAt(file)?.isFile()) return file;
-    if (!gitKeepsModes && now?.isFile()) chmodSync(file, now.mode & 0o777);
+    if (!snapshot.keepsModes && now?.isFile()) chmodSync(file, now.mode & 0o777);
     // Git writes every file with the usual rights.
     if (ownersOnly.has(path)) chmodSync(file, lstatSync(file).mode & 0o700);
     return file;

@@ -523,15 +523,21 @@ test("of a folder that has become too large since, what the work has written com
 test("a file that git ignores by now comes back if the work has written it, and stays if somebody else has", async () => {
   const root = temporaryRepository({ a: "1" });
   writeFiles(root, { ".env": "KEY=1\n", ".same": "1" });
+  symlinkSync("a", join(root, ".link"));
   const checkpoint = (await captureCheckpoint(root, "session", "1")) ?? expect.fail();
-  writeFiles(root, { ".gitignore": ".env\n.same\n", ".env": "KEY=2\n" });
-  const plan = (workAt: () => string[], lastBegun = 0) =>
-    planRestore(checkpoint, [".env", ".same"], undefined, undefined, { workAt, lastBegun: () => lastBegun });
-  expect(await plan(() => [checkpoint.commit])).toMatchObject({ restored: [".env"], unchanged: [".same"] });
-  expect(await plan(() => [])).toMatchObject({ restored: [], leftOut: [".env", ".same"] });
+  writeFiles(root, { ".gitignore": ".env\n.same\n.link\n", ".env": "KEY=2\n" });
+  const plan = (workAt: () => string[], lastBegun = 0) => {
+    const times = { workAt, lastBegun: () => lastBegun };
+    return planRestore(checkpoint, [".env", ".same", ".link"], undefined, undefined, times);
+  };
+  expect(await plan(() => [checkpoint.commit])).toMatchObject({
+    restored: [".env"],
+    unchanged: [".same", ".link"],
+  });
+  expect(await plan(() => [])).toMatchObject({ restored: [], leftOut: [".env", ".same", ".link"] });
   // The work has moved an older file there.
   const brought = await plan(() => [], Number.POSITIVE_INFINITY);
-  expect(brought).toMatchObject({ restored: [".env"], unchanged: [".same"] });
+  expect(brought).toMatchObject({ restored: [".env"], unchanged: [".same", ".link"] });
   await applyRestore(checkpoint, brought);
   expect([read(root, ".env"), read(root, ".env-2")]).toEqual(["KEY=1\n", "KEY=2\n"]);
 });

@@ -1,4 +1,4 @@
-import { lstat, mkdir, readFile, rm } from "node:fs/promises";
+import { lstat, mkdir, readFile, readlink, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { GitResult } from "../command/git-result.ts";
 import { runGit } from "../command/run-git.ts";
@@ -12,6 +12,8 @@ const WRITE_TIMEOUT_MS = 10 * 60_000;
 
 /** A folder for the files of a snapshot. */
 export interface UnpackedSnapshot {
+  /** Some people tell git to ignore modes. Files then keep the ones that they have now. */
+  keepsModes: boolean;
   /** Where a file is once it has been written. */
   placeOf(path: string): string;
   /** Writes files as they stood. After a failure, none is left. */
@@ -42,7 +44,9 @@ export async function unpackSnapshot(
   // In an empty working tree, git goes by the rules that the snapshot holds.
   const withItsRules = { GIT_WORK_TREE: empty };
   const read = await git(["read-tree", commit], withItsRules);
+  const modes = await git(["config", "--type=bool", "core.fileMode"], {});
   return {
+    keepsModes: modes.stdout.trim() !== "false",
     placeOf: (path) => join(out, path),
     async write(paths, environment) {
       let last = read;
@@ -73,7 +77,7 @@ export async function standingAsThen(
   try {
     await unpacked.write(paths, { GIT_LFS_SKIP_SMUDGE: "1" });
     for (const path of paths) {
-      const isSame = areEqual(unpacked.placeOf(path), join(repoRoot, path));
+      const isSame = areEqual(unpacked.placeOf(path), join(repoRoot, path), unpacked.keepsModes);
       if (await isSame.catch(() => false)) same.add(path);
     }
     return same;
@@ -82,9 +86,13 @@ export async function standingAsThen(
   }
 }
 
-async function areEqual(stored: string, standing: string): Promise<boolean> {
+async function areEqual(stored: string, standing: string, withModes: boolean): Promise<boolean> {
   const [one, other] = await Promise.all([lstat(stored), lstat(standing)]);
-  if (!one.isFile() || !other.isFile() || (one.mode & 0o100) !== (other.mode & 0o100)) return false;
+  if (one.isSymbolicLink() && other.isSymbolicLink()) {
+    return (await readlink(stored)) === (await readlink(standing));
+  }
+  if (!one.isFile() || !other.isFile()) return false;
+  if (withModes && (one.mode & 0o100) !== (other.mode & 0o100)) return false;
   if (one.size === other.size) return (await readFile(stored)).equals(await readFile(standing));
   return (
     one.size <= MAX_POINTER_BYTES && (await readFile(stored, "utf8")) === (await largeFilePointer(standing))
