@@ -267,6 +267,23 @@ test("a repository inside that has no commit yet does not cost the project its w
   expect([read(root, "a"), read(root, "begun/b")]).toEqual(["1", "changed"]);
 });
 
+test("files of a repository without commits are not taken for new ones once its git folder is gone", async () => {
+  const root = temporaryRepository({ a: "1" });
+  writeFiles(root, { "begun/b": "theirs", "other/c": "theirs" });
+  for (const inner of ["begun", "other"]) git(join(root, inner), "init", "-q");
+  await captureCheckpoint(root, "session", "0");
+  const { plan } = await undo(root, () => {
+    rmSync(join(root, "begun/.git"), { recursive: true });
+    writeFiles(root, { "begun/b": "theirs, and more", a: "2" });
+  });
+  expect(plan).toMatchObject({ restored: ["a"], deleted: [], leftOut: ["begun/"] });
+  expect(read(root, "begun/b")).toBe("theirs, and more");
+  // From now on they are the project's own.
+  expect((await undo(root, () => writeFiles(root, { "begun/b": "a slip" }))).plan.restored).toEqual([
+    "begun/b",
+  ]);
+});
+
 test("a sparse checkout, and one that minds its line endings, have checkpoints too", async () => {
   const root = temporaryRepository({ "in/a": "1\n", "out/b": "1\n" });
   git(root, "sparse-checkout", "set", "in");

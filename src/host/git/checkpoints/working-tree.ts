@@ -274,9 +274,7 @@ async function beginAnew(
     added = await addAll(git, leftOut);
     refused = refusedFiles(added, leftOut);
   }
-  if (!added.ok && !isOnlyUnborn(added.stderr)) {
-    return failed("add", added);
-  }
+  if (!added.ok) return failed("add", added);
   const attributes = settings.get("core.attributesfile") ?? join(ownSettings(), "attributes");
   const [conversion = "false", ending = "native"] = ["core.autocrlf", "core.eol"].map((name) =>
     settings.get(name),
@@ -408,32 +406,30 @@ async function addSome(git: IndexedGit, which: "-u" | "-A", leftOut: readonly st
   // Files outside of a sparse checkout have to be added too. Older versions of git do so anyway and don't know the
   // option.
   if (!added.ok && added.stderr.includes("sparse-checkout")) return add("--sparse");
-  // Git leaves out a repository inside this one that has no commit.
-  return !added.ok && isOnlyUnborn(added.stderr) ? add("--ignore-errors") : added;
+  // Git stops at the first repository inside this one that has no commit, and then names them all.
+  return !added.ok && added.stderr.includes(" commit checked out") ? add("--ignore-errors") : added;
 }
 
-/** The files for which git gave up: unreadable ones, and those whose filter or encoding fails. */
+/**
+ * The files for which git gave up: unreadable ones, those whose filter or encoding fails, and repositories inside this
+ * one that have no commit yet.
+ */
 function refusedFiles({ ok, stderr }: GitResult, known: ReadonlySet<string>): string[] {
   if (ok) return [];
   const refused = [
     ...stderr.matchAll(/^error: unable to index file '(.+)'$/gm),
+    ...stderr.matchAll(/^error: '(.+\/)' does not have a commit checked out$/gm),
     ...stderr.matchAll(/^fatal: (.+): clean filter '.*' failed$/gm),
     ...stderr.matchAll(/^fatal: (?:failed to encode|encoding|BOM is \w+ in) '(.+)' (?:from|if) /gm),
   ];
   return refused.flatMap(([, path]) => (path && !known.has(path) ? [path] : []));
 }
 
-/** Whether git only complains about a repository inside this one that has no commit yet. */
-function isOnlyUnborn(stderr: string): boolean {
-  const errors = stderr.split("\n").filter((line) => /^(error|fatal):/.test(line));
-  return (
-    errors.length > 0 &&
-    errors.every((line) => /does not have a commit checked out|adding files failed/.test(line))
-  );
-}
-
 async function keep(repository: RepositoryFolders, index: string, kept: Kept): Promise<void> {
   if (kept.folders.length > MAX_WATCHED_FOLDERS) return;
+  // The files of a repository without commits become the project's own once its git folder is gone.
+  const isRepository = (place: string) => existsSync(join(repository.root, place, ".git"));
+  if (kept.leftOut.filter(isFolderName).some(isRepository)) return;
   try {
     // Replaced, not written to: a repository may come with a link in this place that leads to any file.
     const notes = JSON.stringify({ stamp: await stampOf(repository, index, kept), ...kept });
