@@ -118,9 +118,9 @@ export async function restoreTurn(
       return { restored: [], deleted: [], failed: [], changed };
     }
   }
-  const { failed, skipped } = await applyRestore(checkpoint, plan, found.lookedAt);
-  const deleted = plan.deleted.filter((path) => !skipped.includes(path));
-  if (plan.restored.length + deleted.length > failed.length) {
+  const { failed } = await applyRestore(checkpoint, plan, found.lookedAt);
+  const { restored, deleted } = plan;
+  if (restored.length + deleted.length > failed.length) {
     // Recorded, so that the undo's own changes don't count as other people's work.
     const undone = await presentTree(checkpoint.repoRoot);
     // After failures the turns are not marked as undone, so that the rest can be tried again.
@@ -137,7 +137,7 @@ export async function restoreTurn(
     engine.sessionsChanged();
   }
   return {
-    restored: plan.restored,
+    restored,
     deleted,
     failed: [...failed, ...keptFiles(plan)],
   };

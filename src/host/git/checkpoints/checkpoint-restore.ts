@@ -8,7 +8,7 @@ import { filterInTurns, inTurns } from "../../waiting/in-turns.ts";
 import type { GitResult } from "../command/git-result.ts";
 import { repositoryFolders } from "../repository.ts";
 import type { CapturedCheckpoint } from "./checkpoint-capture.ts";
-import { ignoredPaths, liesInOtherRepository } from "./git-paths.ts";
+import { liesInOtherRepository } from "./git-paths.ts";
 import type { RestorePlan } from "./restore-plan.ts";
 import { entryAt, StandingFiles, standingAt } from "./standing-files.ts";
 import { type UnpackedSnapshot, unpackSnapshot } from "./unpacked-snapshot.ts";
@@ -17,23 +17,16 @@ import { isForOwnerOnly, notedFiles } from "./working-tree.ts";
 /** When this many files have failed one by one, the cause is a common one: stop trying them singly. */
 const MAX_SINGLE_FAILURES = 100;
 
-interface RestoreOutcome {
-  failed: string[];
-  /** Planned deletions that git now ignores. */
-  skipped: string[];
-}
-
 /**
  * Changes the working tree only: the index, the branches and whatever the plan does not name stay. A file that
- * somebody has saved after `plannedAt` stays too, as a failure.
+ * somebody has saved after `plannedAt` stays too. Answers the files that stay against the plan.
  */
 export async function applyRestore(
   { commit, repoRoot }: CapturedCheckpoint,
   plan: Pick<RestorePlan, "restored" | "deleted" | "moved" | "renamed">,
   plannedAt = Number.POSITIVE_INFINITY,
-): Promise<RestoreOutcome> {
+): Promise<{ failed: string[] }> {
   const failed = new Set<string>();
-  const skipped: string[] = [];
   const standing = new StandingFiles(repoRoot);
   await standing.look([...plan.restored, ...plan.deleted], plannedAt);
   const takeTurns = inTurns();
@@ -87,12 +80,7 @@ export async function applyRestore(
   // A folder that stands in a file's place is only removed when nothing is left in it.
   const underFolders = new Set(await filterInTurns(plan.restored, (path) => isFolder(join(repoRoot, path))));
   await restore(plan.restored.filter((path) => !underFolders.has(path)));
-  // Checked again, since the restored files may include git's ignore rules.
-  const ignored = await ignoredPaths(repoRoot, plan.deleted);
-  for (const path of plan.deleted) {
-    if (ignored.has(path)) skipped.push(path);
-    else await remove(path);
-  }
+  for (const path of plan.deleted) await remove(path);
   for (const path of underFolders) await removeEmptyFolders(join(repoRoot, path));
   const [blocked, free] = [true, false].map((isBlocked) =>
     [...underFolders].filter((path) => isFolder(join(repoRoot, path)) === isBlocked),
@@ -100,7 +88,7 @@ export async function applyRestore(
   for (const path of blocked ?? []) failed.add(path);
   await restore(free ?? []);
   await snapshot?.remove();
-  return { failed: [...failed], skipped };
+  return { failed: [...failed] };
 }
 
 async function write(snapshot: UnpackedSnapshot, paths: readonly string[]): Promise<GitResult> {

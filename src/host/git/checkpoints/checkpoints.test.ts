@@ -15,6 +15,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { delimiter, join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { setLogSink } from "../../diagnostics/log.ts";
 import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
@@ -60,7 +61,7 @@ test("undo brings back every kind of file and leaves the index alone", async () 
     for (const name of odd) renameSync(join(root, name), join(root, `${name}.moved`));
   });
 
-  expect(outcome).toEqual({ failed: [], skipped: [] });
+  expect(outcome).toEqual({ failed: [] });
   expect(plan.restored.sort()).toEqual(
     ["src/moved.txt", "src/edited.txt", "src/deleted.txt", "untracked", ...odd].sort(),
   );
@@ -76,12 +77,14 @@ test("undo brings back every kind of file and leaves the index alone", async () 
 
 test("undo touches nothing that git ignores, by the rules from before the turn too", async () => {
   const root = temporaryRepository({ ".gitignore": '*.env\n"q".log\n', a: "1" });
-  writeFiles(root, { "secret.env": "key", '"q".log': "log" });
-  const { outcome } = await undo(root, () => {
-    writeFiles(root, { ".gitignore": '"q".log\n', '"q".log': "more", a: "2" });
+  writeFiles(root, { "secret.env": "key", "untouched.env": "key", '"q".log': "log" });
+  await delay(10);
+  const { plan: undone } = await undo(root, () => {
+    writeFiles(root, { ".gitignore": '"q".log\n', "secret.env": "key!", '"q".log': "more", a: "2" });
+    git(root, "add", "--force", '"q".log');
   });
-  expect(outcome.skipped).toEqual(["secret.env"]);
-  expect([read(root, "secret.env"), read(root, '"q".log'), read(root, "a")]).toEqual(["key", "more", "1"]);
+  expect([undone.deleted, undone.leftOut]).toEqual([[], ['"q".log', "secret.env"]]);
+  expect([read(root, "secret.env"), read(root, '"q".log'), read(root, "a")]).toEqual(["key!", "more", "1"]);
   const checkpoint = await captureCheckpoint(root, "session", "2");
   const plan = await planRestore(checkpoint ?? expect.fail(), ["secret.env", '"q".log']);
   expect(plan).toMatchObject({ restored: [], deleted: [], unchanged: ["secret.env", '"q".log'] });
@@ -263,7 +266,7 @@ test("a repository inside that has no commit yet does not cost the project its w
   writeFiles(root, { "begun/b": "theirs" });
   git(join(root, "begun"), "init", "-q");
   const { outcome } = await undo(root, () => writeFiles(root, { a: "2", "begun/b": "changed" }));
-  expect(outcome).toEqual({ failed: [], skipped: [] });
+  expect(outcome).toEqual({ failed: [] });
   expect([read(root, "a"), read(root, "begun/b")]).toEqual(["1", "changed"]);
 });
 
@@ -380,7 +383,7 @@ test("files that take long to write are brought back all the same", async () => 
   while (!existsSync(begun)) await new Promise(setImmediate);
   vi.advanceTimersByTime(2 * CAPTURE_TIMEOUT_MS);
   writeFileSync(goOn, "");
-  expect(await restored).toEqual({ failed: [], skipped: [] });
+  expect(await restored).toEqual({ failed: [] });
   expect(readFileSync(join(root, "a"), "utf8")).toBe("1");
 });
 
@@ -506,7 +509,7 @@ test("of folders full of new files only small ones are copied, and all else come
         writeFiles(root, { [`${folder}.gitignore`]: "*.log\n" });
       }
     });
-    expect(outcome).toEqual({ failed: [], skipped: [] });
+    expect(outcome).toEqual({ failed: [] });
     expect(plan).toMatchObject({
       restored: ["a", "mine", "photos/note", "photos/tracked"],
       deleted: ["app/new"],
@@ -700,7 +703,7 @@ test.each([
     if (after) writeFiles(root, { ".gitattributes": `${after}\n` });
     writeFiles(root, { ".first": "its", "deep/.gitattributes": "", "deep/a": "its" });
   });
-  expect([outcome, plan.restored.includes("untouched")]).toEqual([{ failed: [], skipped: [] }, false]);
+  expect([outcome, plan.restored.includes("untouched")]).toEqual([{ failed: [] }, false]);
   for (const [name, was] of Object.entries(files)) expect(read(root, name), name).toBe(was);
   expect(existsSync(join(root, ".gitattributes"))).toBe(before !== undefined);
 });

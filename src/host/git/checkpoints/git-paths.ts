@@ -38,13 +38,26 @@ export function heldPaths(root: string, commit: string, paths: readonly string[]
   });
 }
 
-/** The paths that git ignores, and those for which it can't tell. */
-export async function ignoredPaths(root: string, paths: readonly string[]): Promise<Set<string>> {
+/**
+ * The paths that git ignores by its rules, even if somebody has added them all the same, and those for which it can't
+ * tell.
+ */
+export async function ignoredPaths(
+  root: string,
+  paths: readonly string[],
+  environment: Readonly<Record<string, string>> = {},
+): Promise<Set<string>> {
   const ask = async (some: readonly string[]): Promise<readonly string[]> => {
     if (some.length === 0) return [];
     // This command has no option for literal paths; "./" keeps a leading ":" from having a meaning.
     const input = some.map((path) => `./${path}\0`).join("");
-    const result = await runGit(["check-ignore", "--stdin", "-z"], root, undefined, {}, { input });
+    const result = await runGit(
+      ["check-ignore", "--no-index", "--stdin", "-z"],
+      root,
+      undefined,
+      environment,
+      { input },
+    );
     // The exit status is 1 when nothing is ignored, so success is judged by the output.
     const answered = !result.spawnError && !result.timedOut && !result.overflowed && !result.stderr.trim();
     if (answered) return names(result.stdout).map((name) => name.slice("./".length));

@@ -7,14 +7,14 @@ import type { Difference } from "./compare-snapshots.ts";
 import { heldPaths, ignoredPaths, liesInOtherRepository } from "./git-paths.ts";
 import { isLeftOut } from "./new-files.ts";
 import { entryAt, standingAt } from "./standing-files.ts";
-import { standingAsThen } from "./unpacked-snapshot.ts";
+import { ignoredThen, standingAsThen } from "./unpacked-snapshot.ts";
 import type { StoringRules, WorkingTree } from "./working-tree.ts";
 
 /** What is known of a path. */
 export interface Facts {
   /** What the snapshot has there. It knows nothing of what git ignores, of other repositories and of what it left out. */
   before: "file" | "nothing" | "unknown";
-  /** Whether the same stands there now, byte for byte. */
+  /** Whether the same stands there now, byte for byte. Where the snapshot can't tell, by the file's time. */
   isSame: boolean;
   /** Who has written what stands there now. */
   writer: Writer;
@@ -43,6 +43,8 @@ interface Snapshot extends StoringRules {
   hasOtherRules: boolean;
   /** What it, or the present tree, had to leave out. */
   missing: ReadonlySet<string>;
+  /** When the work began. */
+  since: number;
 }
 
 export async function gatherFacts(
@@ -57,7 +59,8 @@ export async function gatherFacts(
   const takeTurns = inTurns();
   for (const path of paths) {
     await takeTurns();
-    const file = differences.has(path) && standingAt(snapshot.repoRoot, path);
+    const isKnownSame = !differences.has(path) && beforeOf(path) !== "unknown";
+    const file = isKnownSame ? undefined : standingAt(snapshot.repoRoot, path);
     if (file) standing.set(path, file);
   }
   // Git's ids tell what has changed, except after a change of its rules for storing files, for files that may have been
@@ -74,9 +77,12 @@ export async function gatherFacts(
     await takeTurns();
     const [difference, file] = [differences.get(path), standing.get(path)];
     const stored = difference?.now;
+    const before = beforeOf(path);
+    const isAsThen = !difference || same.has(path) || (!difference.before && !file);
+    const isOld = file !== undefined && file.ctimeMs < snapshot.since;
     facts.set(path, {
-      before: beforeOf(path),
-      isSame: !difference || same.has(path) || (!difference.before && !file),
+      before,
+      isSame: before === "unknown" ? isOld : isAsThen,
       writer: file ? await writerOf(snapshot, { path, file, stored }, stoodIn, times) : "the work",
     });
   }
@@ -96,12 +102,14 @@ export function haveRulesChanged(
 
 /** Answers what the snapshot has at each path. */
 async function lookedUp(
-  { repoRoot, commit, missing }: Snapshot,
+  snapshot: Snapshot,
   paths: readonly string[],
   differences: ReadonlyMap<string, Difference>,
 ): Promise<(path: string) => Facts["before"]> {
+  const { repoRoot, commit, missing } = snapshot;
   const others = paths.filter((path) => !differences.get(path)?.before);
   const ignored = await ignoredPaths(repoRoot, others);
+  for (const path of await ignoredBefore(snapshot, others, differences)) ignored.add(path);
   const isOutOfSight = (path: string) =>
     ignored.has(path) || isLeftOut(path, missing) || liesInOtherRepository(repoRoot, path);
   const unseen = new Set(await filterInTurns(others, isOutOfSight));
@@ -115,6 +123,18 @@ async function lookedUp(
     if (before || held.has(path)) return "file";
     return unseen.has(path) ? "unknown" : "nothing";
   };
+}
+
+/** The paths that git ignored then, if it goes by other rules now: they may have been there all the same. */
+async function ignoredBefore(
+  snapshot: Snapshot,
+  paths: readonly string[],
+  differences: ReadonlyMap<string, Difference>,
+): Promise<Iterable<string>> {
+  const isRuleFile = (path: string) => basename(path) === ".gitignore";
+  if (paths.length === 0 || ![...differences.keys()].some(isRuleFile)) return [];
+  const files = (await filesIn(snapshot.repoRoot, snapshot.commit)).map(({ path }) => path);
+  return ignoredThen(snapshot, files.filter(isRuleFile), paths);
 }
 
 async function writerOf(

@@ -25,8 +25,9 @@ type Decision = "restored" | "renamed" | "deleted" | "unchanged" | "leftOut";
 
 /** What an undo does with a path: the first line that fits. */
 function decisionFor({ before, isSame, writer }: Facts): Decision {
-  if (before === "unknown" || writer === "somebody later") return "leftOut";
+  if (writer === "somebody later") return "leftOut";
   if (isSame) return "unchanged";
+  if (before === "unknown") return "leftOut";
   if (writer === "somebody elsewhere") return before === "file" ? "renamed" : "leftOut";
   return before === "file" ? "restored" : "deleted";
 }
@@ -57,6 +58,7 @@ export async function planRestore(
     repoRoot,
     commit,
     missing,
+    since,
     hasOtherRules: haveRulesChanged(noted, working, differences),
   };
   const converted = await perhapsConverted(snapshot, working, differences, times);

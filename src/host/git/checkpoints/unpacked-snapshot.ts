@@ -3,6 +3,7 @@ import { join } from "node:path";
 import type { GitResult } from "../command/git-result.ts";
 import { runGit } from "../command/run-git.ts";
 import { type RepositoryFolders, repositoryFolders } from "../repository.ts";
+import { ignoredPaths } from "./git-paths.ts";
 import { largeFilePointer } from "./large-files.ts";
 import { MAX_POINTER_BYTES, plainGitFolder } from "./own-bytes.ts";
 import type { StoringRules } from "./working-tree.ts";
@@ -66,21 +67,45 @@ export async function unpackSnapshot(
 }
 
 /** Those of the files that stand in the folder as they did in the snapshot, byte for byte. */
-export async function standingAsThen(
-  { repoRoot, commit, ...rules }: StoringRules & { repoRoot: string; commit: string },
-  paths: readonly string[],
-): Promise<Set<string>> {
+export async function standingAsThen(snapshot: Snapshot, paths: readonly string[]): Promise<Set<string>> {
   const same = new Set<string>();
-  const repository = paths.length > 0 ? await repositoryFolders(repoRoot) : null;
-  if (!repository) return same;
-  const unpacked = await unpackSnapshot(repository, commit, rules);
-  try {
-    await unpacked.write(paths, { GIT_LFS_SKIP_SMUDGE: "1" });
+  if (paths.length === 0) return same;
+  await withFiles(snapshot, paths, async ({ placeOf, keepsModes }) => {
     for (const path of paths) {
-      const isSame = areEqual(unpacked.placeOf(path), join(repoRoot, path), unpacked.keepsModes);
+      const isSame = areEqual(placeOf(path), join(snapshot.repoRoot, path), keepsModes);
       if (await isSame.catch(() => false)) same.add(path);
     }
-    return same;
+  });
+  return same;
+}
+
+/** The paths that git ignored by the snapshot's rules, which are in these files, and those for which it can't tell. */
+export async function ignoredThen(
+  snapshot: Snapshot,
+  ruleFiles: readonly string[],
+  paths: readonly string[],
+): Promise<Set<string>> {
+  const ignored = await withFiles(snapshot, ruleFiles, async ({ placeOf }, { gitDir }, written) => {
+    const folder = placeOf("");
+    await mkdir(folder, { recursive: true });
+    return written.ok && ignoredPaths(folder, paths, { GIT_DIR: gitDir, GIT_WORK_TREE: folder });
+  });
+  return ignored || new Set(paths);
+}
+
+type Snapshot = StoringRules & { repoRoot: string; commit: string };
+
+/** Writes files of a snapshot for as long as `look` needs them. */
+async function withFiles<Answer>(
+  { repoRoot, commit, ...rules }: Snapshot,
+  paths: readonly string[],
+  look: (unpacked: UnpackedSnapshot, repository: RepositoryFolders, written: GitResult) => Promise<Answer>,
+): Promise<Answer | undefined> {
+  const repository = await repositoryFolders(repoRoot);
+  if (!repository) return undefined;
+  const unpacked = await unpackSnapshot(repository, commit, rules);
+  try {
+    return await look(unpacked, repository, await unpacked.write(paths, { GIT_LFS_SKIP_SMUDGE: "1" }));
   } finally {
     await unpacked.remove();
   }
