@@ -484,16 +484,20 @@ test("a turn that is missing on record does not shift the later ones", async () 
 test.skipIf(process.platform === "win32")("a request counts as undone once all of it is", async () => {
   host.write(".gitattributes", "*.key filter=locked\n");
   host.write("a.key", "1");
-  git("config", "filter.locked.clean", "cat");
-  git("config", "filter.locked.smudge", "cat");
-  git("config", "filter.locked.required", "true");
+  const settings = join(host.root, "settings/git/config");
+  const configure = (name: string, value: string) => git("config", "--file", settings, name, value);
+  vi.stubEnv("XDG_CONFIG_HOME", join(settings, "../.."));
+  mkdirSync(join(settings, ".."), { recursive: true });
+  configure("filter.locked.clean", "cat");
+  configure("filter.locked.smudge", "cat");
+  configure("filter.locked.required", "true");
   const id = await runs("echo 2 > a.key; echo 2 > b.txt");
-  git("config", "filter.locked.smudge", "false");
+  configure("filter.locked.smudge", "false");
   const undo = async () => {
     const { failed } = await host.agent.restoreTurn(id, 0);
     return [failed, host.read("a.key"), (await host.agent.timeline(id)).undone ?? []];
   };
   expect(await undo()).toEqual([["a.key"], "2\n", []]);
-  git("config", "filter.locked.smudge", "cat");
+  configure("filter.locked.smudge", "cat");
   expect(await undo()).toEqual([[], "1", [0]]);
 });

@@ -164,13 +164,17 @@ test.skipIf(process.platform === "win32")(
   "a filter that can't write a file costs neither that one nor the others",
   async () => {
     const root = temporaryRepository({ ".gitattributes": "*.psd filter=lfs\n*.key filter=locked\n" });
+    const settings = join(temporaryFolder(), "git/config");
+    const configure = (name: string, value: string) => git(root, "config", "--file", settings, name, value);
+    vi.stubEnv("XDG_CONFIG_HOME", join(settings, "../.."));
+    mkdirSync(join(settings, ".."));
     for (const [name, smudge] of [
       ["lfs", 'test -n "$GIT_LFS_SKIP_SMUDGE" && cat'],
       ["locked", "cat"],
     ] as const) {
-      git(root, "config", `filter.${name}.clean`, "cat");
-      git(root, "config", `filter.${name}.smudge`, smudge);
-      git(root, "config", `filter.${name}.required`, "true");
+      configure(`filter.${name}.clean`, "cat");
+      configure(`filter.${name}.smudge`, smudge);
+      configure(`filter.${name}.required`, "true");
     }
     writeFiles(root, { "a.psd": "a", "b.psd": "b", "old.key": "secret", "c.key": "c", notes: "1" });
     const { outcome } = await undo(root, () => {
@@ -178,7 +182,7 @@ test.skipIf(process.platform === "win32")(
       rmSync(join(root, "b.psd"));
       renameSync(join(root, "old.key"), join(root, "new.key"));
       writeFiles(root, { "c.key": "changed", notes: "2", new: "" });
-      git(root, "config", "filter.locked.smudge", "false");
+      configure("filter.locked.smudge", "false");
     });
     expect(outcome.failed.sort()).toEqual(["c.key", "new.key", "old.key"]);
     const left = readdirSync(root).filter((name) => !name.startsWith("."));
@@ -189,6 +193,16 @@ test.skipIf(process.platform === "win32")(
     expect(readdirSync(join(root, ".git")).filter((name) => name.endsWith(".index"))).toEqual([]);
   },
 );
+
+test("a snapshot starts no filter that the repository names, and holds its files as they are", async () => {
+  const root = temporaryRepository({ ".gitattributes": "* filter=f\n", a: "1", b: "1" });
+  const proof = join(root, "..", "proof");
+  for (const part of ["clean", "smudge"]) git(root, "config", `filter.f.${part}`, `touch ${proof}; tr 1 9`);
+  writeFiles(root, { a: "11" });
+  const { outcome } = await undo(root, () => writeFiles(root, { a: "2", b: "2" }));
+  expect(outcome.failed).toEqual([]);
+  expect([read(root, "a"), read(root, "b"), existsSync(proof)]).toEqual(["11", "1", false]);
+});
 
 test.skipIf(process.platform === "win32").each(["false", "input", "true"])(
   "files come back as they were, not as git would commit them (core.autocrlf=%s)",

@@ -91,12 +91,12 @@ export async function gatherFacts(
 
 /** Whether git may know the same bytes by another id than before, and other bytes by the same one. */
 export function haveRulesChanged(
-  { lineEnds }: StoringRules,
+  { storedWith }: StoringRules,
   present: WorkingTree | null,
   differences: ReadonlyMap<string, Difference>,
 ): boolean {
-  const now = present?.lineEnds ?? lineEnds;
-  const isSetOtherwise = lineEnds.length > 0 && lineEnds.join() !== now.join();
+  const now = present?.storedWith ?? storedWith;
+  const isSetOtherwise = storedWith.length > 0 && storedWith.join() !== now.join();
   return isSetOtherwise || [...differences.keys()].some((path) => basename(path) === ".gitattributes");
 }
 

@@ -25,14 +25,14 @@ export interface UnpackedSnapshot {
 export async function unpackSnapshot(
   repository: RepositoryFolders,
   commit: string,
-  { ownBytes, lineEnds }: StoringRules,
+  { ownBytes, storedWith }: StoringRules,
 ): Promise<UnpackedSnapshot> {
   const { folder, environment: plain } = await plainGitFolder(repository);
   const [out, empty] = [join(folder, "files/"), join(folder, "empty")];
   const own = new Set(ownBytes);
   const git = (args: readonly string[], environment: Readonly<Record<string, string>>, input = "") => {
     const index = { GIT_INDEX_FILE: join(folder, "index") };
-    const settings = lineEnds.flatMap((setting) => ["-c", setting]);
+    const settings = storedWith.flatMap((setting) => ["-c", setting]);
     return runGit(
       [...settings, ...args],
       repository.root,

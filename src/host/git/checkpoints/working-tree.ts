@@ -13,7 +13,7 @@ import { writePrivateFile } from "../../files/private-file.ts";
 import { inTurns } from "../../waiting/in-turns.ts";
 import type { GitResult } from "../command/git-result.ts";
 import { runGit } from "../command/run-git.ts";
-import type { RepositoryFolders } from "../repository.ts";
+import { ownFiltersOff, type RepositoryFolders } from "../repository.ts";
 import {
   isFolderName,
   isLeftOut,
@@ -42,8 +42,8 @@ const RULE_FILES = [".gitignore", ".gitattributes"];
 export interface StoringRules {
   /** Files that it holds as they are, not as git would commit them: no rule may be applied to them. */
   ownBytes: string[];
-  /** Git's settings for line ends at that time. None are known of a snapshot of an earlier version. */
-  lineEnds: string[];
+  /** Git's settings with which the files were stored. None are known of a snapshot of an earlier version. */
+  storedWith: string[];
 }
 
 /** The stored working tree. */
@@ -84,9 +84,13 @@ export async function commitWorkingTree(
   const index = join(gitDir, `vorq-checkpoint-${randomUUID()}.index`);
   const slowBefore = slowInARow.get(gitDir) ?? 0;
   let slowCommands = 0;
+  // A folder from elsewhere may name any program as a filter. Where that can't be prevented, nothing is stored.
+  const filtersOff = await ownFiltersOff(repository).catch(() => null);
+  if (!filtersOff) return null;
   const git: IndexedGit = async (args, options, environment) => {
     // Warnings about line endings are meant for the person's own commits.
-    const quiet = ["-c", "core.safecrlf=false", ...args];
+    const settings = ["core.safecrlf=false", ...filtersOff].flatMap((setting) => ["-c", setting]);
+    const quiet = [...settings, ...args];
     const own = { GIT_LFS_SKIP_SMUDGE: "1", GIT_INDEX_FILE: index, ...environment };
     const began = Date.now();
     const share = 2 ** ((slowBefore % SLOW_UNTIL_RETRY) + slowCommands);
@@ -102,13 +106,13 @@ export async function commitWorkingTree(
   try {
     // Git may have cleaned up objects that only the kept index refers to: then begin again with a new one.
     for (const prepare of [takeKept, beginAnew]) {
-      const kept = await prepare(repository, index, git);
+      const kept = await prepare(repository, index, git, filtersOff);
       const committed = kept && (kept.last ?? (await commit(repository, git, message, kept)));
       if (!kept || !committed) continue;
       const { changed, ...keptOn } = kept;
       await keep(repository, index, { ...keptOn, last: committed });
-      const { leftOut, ownBytes, lineEnds } = kept;
-      return { ...committed, leftOut, lineEnds, ownBytes: ownBytes ?? [], ...(changed && { changed }) };
+      const { leftOut, ownBytes, storedWith } = kept;
+      return { ...committed, leftOut, storedWith, ownBytes: ownBytes ?? [], ...(changed && { changed }) };
     }
     return null;
   } finally {
@@ -123,13 +127,13 @@ async function commit(
   { commonGitDir }: RepositoryFolders,
   git: IndexedGit,
   message: string,
-  { ownersOnly, ownBytes, leftOut, lineEnds }: Kept,
+  { ownersOnly, ownBytes, leftOut, storedWith }: Kept,
 ): Promise<CommittedTree | null> {
   const written = await git(["write-tree"]);
   const tree = written.stdout.trim();
   if (!written.ok || tree === "") return failed("write-tree", written);
   const noted = ownersOnly.length > 0 && ownersOnly.length <= MAX_PRIVATE_FILES;
-  const lists = { lineEnds, ...(ownBytes?.length && { ownBytes }), ...(leftOut.length > 0 && { leftOut }) };
+  const lists = { storedWith, ...(ownBytes?.length && { ownBytes }), ...(leftOut.length > 0 && { leftOut }) };
   const notes = [lists, ...(noted ? [ownersOnly] : [])];
   const text = [message, ...notes.map((note) => `\n${JSON.stringify(note)}`), ""].join("\n");
   try {
@@ -149,9 +153,11 @@ export async function notedFiles(
   const all = (name: string) => notes.flatMap((note) => texts(asRecord(note)?.[name]));
   return {
     ...{ ownersOnly: texts(notes.at(-1)), ownBytes: all("ownBytes"), leftOut: all("leftOut") },
-    lineEnds: all("lineEnds").filter((setting) => /^core\.(autocrlf|eol)=\w+$/.test(setting)),
+    storedWith: all("storedWith").filter((setting) => STORING_SETTING.test(setting)),
   };
 }
+
+const STORING_SETTING = /^(?:core\.(?:autocrlf|eol)=\w+|filter\.[^=]+=(?:false)?)$/;
 
 const texts = (value: unknown) => (asArray(value) ?? []).flatMap((text) => asString(text) ?? []);
 
@@ -164,8 +170,8 @@ interface Kept {
   ownersOnly: string[];
   /** Files that the index holds as they are, not as git would commit them. Null when git converts no files here. */
   ownBytes: string[] | null;
-  /** Git's settings for line ends. */
-  lineEnds: string[];
+  /** Git's settings for line ends, and those against the repository's own filters. */
+  storedWith: string[];
   /** Whether git has converted line ends here by these settings, also if they have changed since. */
   convertedTexts: boolean;
   /** The folders above untracked files: a new rule in one of them may apply to these. */
@@ -254,6 +260,7 @@ async function beginAnew(
   repository: RepositoryFolders,
   index: string,
   git: IndexedGit,
+  filtersOff: readonly string[],
 ): Promise<(Kept & Pick<WorkingTree, "changed">) | null> {
   const { gitDir, commonGitDir } = repository;
   await rm(index, { force: true }).catch(() => {});
@@ -294,7 +301,7 @@ async function beginAnew(
   return {
     leftOut: [...leftOut].filter((path) => !ownBytes?.includes(path)),
     ...{ ownersOnly, folders: [...folders], ownBytes, convertedTexts },
-    lineEnds: [`core.autocrlf=${conversion}`, `core.eol=${ending}`],
+    storedWith: [`core.autocrlf=${conversion}`, `core.eol=${ending}`, ...filtersOff],
     rules: [settings.get("core.excludesfile") ?? [], attributes].flat(),
   };
 }
@@ -445,10 +452,10 @@ function readNotes(file: string): { stamp: string; kept: Kept } | undefined {
     const text = readBoundedFile(file, ({ size }) => size <= MAX_NOTES_BYTES)?.toString("utf8");
     const notes = asRecord(JSON.parse(text ?? ""));
     const stamp = asString(notes?.stamp);
-    const lists = [notes?.leftOut, notes?.ownersOnly, notes?.folders, notes?.rules, notes?.lineEnds];
-    const [leftOut, ownersOnly, folders, rules, lineEnds] = lists.map(texts);
+    const lists = [notes?.leftOut, notes?.ownersOnly, notes?.folders, notes?.rules, notes?.storedWith];
+    const [leftOut, ownersOnly, folders, rules, storedWith] = lists.map(texts);
     // Notes without line ends are from an earlier version.
-    if (!stamp || !leftOut || !ownersOnly || !folders || !rules || !lineEnds?.length || !notes)
+    if (!stamp || !leftOut || !ownersOnly || !folders || !rules || !storedWith?.length || !notes)
       return undefined;
     const ownBytes = notes.ownBytes === null ? null : texts(notes.ownBytes);
     const { tree, commit } = asRecord(notes?.last) ?? {};
@@ -457,7 +464,7 @@ function readNotes(file: string): { stamp: string; kept: Kept } | undefined {
     const convertedTexts = notes.convertedTexts === true;
     return {
       stamp,
-      kept: { leftOut, ownersOnly, folders, rules, ownBytes, lineEnds, convertedTexts, ...last },
+      kept: { leftOut, ownersOnly, folders, rules, ownBytes, storedWith, convertedTexts, ...last },
     };
   } catch {
     return undefined;
