@@ -55,8 +55,8 @@ export class Conversation {
 
   /** Reads a stored conversation; new messages are added to the same file. */
   static open(file: string): Conversation {
-    const text = readFileSync(file, "utf8");
-    const records = text.split("\n").flatMap(readLine);
+    const bytes = readFileSync(file);
+    const records = [...linesOf(bytes)].flatMap(readLine);
     const [header] = records;
     const id = asString(header?.id);
     if (header?.type !== "session" || !id) throw new Error(`${file} is no conversation`);
@@ -64,7 +64,7 @@ export class Conversation {
     conversation.#written = true;
     for (const record of records) conversation.#take(record);
     // If the process ended while writing a line, the next one must still begin on a new line.
-    if (!text.endsWith("\n")) appendFileSync(file, "\n");
+    if (bytes.at(-1) !== LINE_FEED) appendFileSync(file, "\n");
     return conversation;
   }
 
@@ -94,14 +94,18 @@ export class Conversation {
     });
   }
 
-  /** At most `limit` messages, the oldest first; null when the cursor belongs to another history. */
+  /**
+   * At most `limit` messages, the oldest first, with their pictures as empty parts, since the host only shows texts; null
+   * when the cursor belongs to another history.
+   */
   page(limit: number, cursor: string | undefined): { messages: Message[]; nextCursor?: string } | null {
     const [owner, position = "0"] = cursor?.split("#") ?? [this.id];
     const start = Number(position);
     if (owner !== this.id || !(start <= this.entries.length)) return null;
     const messages: Message[] = [];
     let size = 0;
-    for (const { message } of this.entries.slice(start, start + limit)) {
+    for (const { message: whole } of this.entries.slice(start, start + limit)) {
+      const message = withoutPictures(whole);
       size += JSON.stringify(message).length;
       if (messages.length > 0 && size > MAX_PAGE_CHARACTERS) break;
       messages.push(message);
@@ -228,6 +232,24 @@ export function estimatedTokens(sent: readonly unknown[]): number {
     return key === "data" && this.type === "image" ? "x".repeat(6000) : value;
   });
   return Math.ceil(Buffer.byteLength(text) / 4);
+}
+
+const LINE_FEED = 0x0a;
+
+/** Decodes each line by itself: with many pictures, a conversation is longer than a text can be. */
+function* linesOf(bytes: Buffer): Generator<string> {
+  for (let start = 0; start < bytes.length; ) {
+    const end = bytes.indexOf(LINE_FEED, start);
+    const next = end < 0 ? bytes.length : end;
+    yield bytes.toString("utf8", start, next);
+    start = next + 1;
+  }
+}
+
+function withoutPictures(message: Message): Message {
+  if (message.role !== "toolResult") return message;
+  const content = message.content.map((part) => (part.type === "image" ? { ...part, data: "" } : part));
+  return { ...message, content };
 }
 
 /** The record in a line; empty for a line that was not written completely. */
