@@ -155,7 +155,7 @@ function messageEnded(engine: Engine, session: LiveSession, run: TurnRun, messag
     engine.emit(session.id, { type: "assistant-message", text: cutShortNote(), synthetic: true }, run.turnId);
   }
   if (stopReason === "error") run.failure = modelCallFailed(str(message.errorMessage).trim());
-  else if (stopReason === "stop") run.failure = undefined;
+  else if (stopReason === "stop" || stopReason === "length") run.failure = undefined;
   const maxTurns = session.subagentChild?.maxTurns;
   if (maxTurns !== undefined && run.modelTurns >= maxTurns && stopReason !== "stop" && isLive(session, run)) {
     stopAtTurnLimit(engine, session);

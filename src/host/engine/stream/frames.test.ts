@@ -110,6 +110,7 @@ test.each<[string, HarnessEventFrame[], string | undefined]>([
     "The model call failed: full",
   ],
   ["one that worked after it", [ended({ stopReason: "error" }), ended({ stopReason: "stop" })], undefined],
+  ["one that was cut after it", [ended({ stopReason: "error" }), ended({ stopReason: "length" })], undefined],
   [
     "a run that goes on",
     [{ type: "agent_end", isTerminal: false }, ended({ stopReason: "error" })],
