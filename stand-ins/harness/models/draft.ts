@@ -1,3 +1,4 @@
+import { errorMessage } from "../../../src/shared/text/error-message.ts";
 import { asRecord, type JsonRecord, parseJson } from "../../../src/shared/text/json-values.ts";
 import type { AssistantPart, Seal, ToolCallPart } from "../conversation/records.ts";
 import type { Model } from "../start/config-files.ts";
@@ -131,12 +132,15 @@ export class MessageDraft {
   }
 
   #readArguments(part: ToolCallPart, json: string): void {
-    const value = json.trim() === "" ? {} : (parseJson(json) ?? parseJson(withEscapes(json)));
-    // Some servers encode the arguments twice.
-    const args = asRecord(typeof value === "string" ? parseJson(value) : value);
-    if (args) part.arguments = args;
-    else if (value === undefined) this.faults.set(part.id, "The arguments are not valid JSON.");
-    else this.faults.set(part.id, "The arguments must be a JSON object.");
+    try {
+      const value: unknown = JSON.parse(withEscapes(json.trim() || "{}"));
+      // Some servers encode the arguments twice.
+      const args = asRecord(typeof value === "string" ? parseJson(value) : value);
+      if (args) part.arguments = args;
+      else this.faults.set(part.id, "The arguments must be a JSON object.");
+    } catch (error) {
+      this.faults.set(part.id, `The arguments are not valid JSON: ${errorMessage(error)}`);
+    }
   }
 }
 
