@@ -402,6 +402,19 @@ test("a summary keeps a request that was refused for another reason, whoever wri
   expect(model.requests.at(-1)?.raw).toMatch(/4711.*4712/);
 });
 
+test("a summary keeps what was asked for before a long log was pasted", async () => {
+  const { model, harness, say } = await talk("openai-completions", ({ raw }) =>
+    raw.includes("will be shortened now") ? SUMMARY : { text: "Done." },
+  );
+  await say("Never touch prod.db.");
+  await say(`Why does this fail?\n${"an error in a module\n".repeat(1500)}Answer in one line.`);
+  await say("And now?");
+  await harness.request("compact");
+  await say("Go on.");
+  const last = model.requests.at(-1)?.raw;
+  for (const wish of ["prod.db", "Why does this fail?", "Answer in one line."]) expect(last).toContain(wish);
+});
+
 test("a model gets its thoughts back though the person has chosen no levels for them", async () => {
   const { model, say } = await talk("openai-responses", (_, count) =>
     count < 2 ? { thought: "Hm.", ...reading("a.txt") } : { text: "Done." },

@@ -15,6 +15,8 @@ import { askChosenModel, contextTokens } from "./rounds.ts";
  * The number of characters of the person's own messages that are kept, the newest first, since they define the task.
  */
 const MAX_REQUESTS = 24_000;
+/** This much of each is kept while there is any room. */
+const MIN_REQUEST = 1000;
 const MAX_KEPT_RESULT = 1000;
 /** The same for a call or a result in short notes. */
 const MAX_NOTED_RESULT = 400;
@@ -87,8 +89,10 @@ export async function shorten(session: Session, signal: AbortSignal, refusal?: s
   const spared = Math.max(session.model.refusedUntil ?? 0, conversation.spared);
   for (const message of withoutRefused(read, { ...session.model, refusedUntil: spared }).reverse()) {
     if (message.role !== "user" || message.content === REFUSED || room <= 0) continue;
-    kept.unshift(truncate(message.content, room));
-    room -= message.content.length;
+    // A pasted log must not displace what was asked for before it.
+    const part = truncate(message.content, Math.max(Math.ceil(room / 2), MIN_REQUEST));
+    kept.unshift(part);
+    room -= part.length;
   }
   const reason = refusal
     ? `\n\nThe last request was refused, so don't repeat your last calls as they were: ${refusal}`
@@ -111,8 +115,12 @@ async function summaryOf(
   isRefused: boolean,
   signal: AbortSignal,
 ): Promise<string> {
+  // Longer ones would soon have to be shortened again.
   const notes = (noted: readonly Message[]) =>
-    truncate(withoutRefused(noted, session.model).flatMap(lineOf).join("\n"), session.model.contextWindow);
+    truncate(
+      withoutRefused(noted, session.model).flatMap(lineOf).join("\n"),
+      Math.ceil(session.model.contextWindow / 2),
+    );
   const said = messages.flatMap((message): Message[] => {
     if (message.role !== "assistant") return message.role === "user" ? [message] : [];
     return [{ ...message, content: message.content.filter(({ type }) => type === "text") }];
