@@ -51,7 +51,8 @@ let lasting = rules("core.fsync=committed", "core.fsyncMethod=batch");
 let versionKnown: Promise<void> | undefined;
 
 async function askVersion(): Promise<void> {
-  const { stdout } = await promisify(execFile)(gitProgram(), ["version"], { timeout: TIMEOUT_MS });
+  const options = { timeout: TIMEOUT_MS, windowsHide: true };
+  const { stdout } = await promisify(execFile)(gitProgram(), ["version"], options);
   const [major = 0, minor = 0] = (/\d+\.\d+/.exec(stdout)?.[0] ?? "").split(".").map(Number);
   if (major === 2 && minor < 36) lasting = rules("core.fsyncObjectFiles=true");
 }
