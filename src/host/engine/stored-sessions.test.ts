@@ -136,14 +136,15 @@ test("the runs of schedules leave the person's list of folders alone", async () 
   expect(await listRecentDirs()).toEqual([host.cwd]);
 });
 
-test("what the agent was writing when the workbench was closed is still there", async () => {
-  const event = { type: "text_delta", contentIndex: 0, delta: "The first half" };
-  host.script("long", [
-    { frame: { type: "message_update", assistantMessageEvent: event } },
-    { wait: 60_000 },
-  ]);
+const half = { type: "text_delta", contentIndex: 0, delta: "The first half" };
+
+test.each([
+  ["a text", { frame: { type: "message_update", assistantMessageEvent: half } }],
+  ["what follows a text", { say: "The first half" }],
+])("while the agent writes %s, its words survive that the workbench is closed", async (_, step) => {
+  host.script("long", [step, { wait: 60_000 }]);
   const { sessionId } = await host.agent.start(host.turn("explain [[play:long]]"));
-  await host.next("assistant-delta");
+  await host.next("say" in step ? "assistant-message" : "assistant-delta");
   await host.restart();
   const { entries } = await host.agent.timeline(sessionId);
   expect(entries).toMatchObject([{ kind: "user" }, { kind: "assistant", text: "The first half" }]);

@@ -40,8 +40,8 @@ export function finishTurn(
   // A cancelled child may go on writing until it has ended, so its snapshot is taken then.
   if (!run.cancelled) finishCheckpoint(engine, session, run);
   run.hostTools.dispose();
-  keepUnfinished(engine, session, run);
   publishOpenParts(emit, session, run);
+  keepUnstored(engine, session, run);
   run.trace.close(outcome === "done" ? "success" : outcome);
   if (outcome === "done" && !(run.sawText || run.sawReasoning || run.sawTool)) {
     emit(session.id, { type: "assistant-message", text: noOutputNote(), synthetic: true }, turnId);
@@ -76,11 +76,11 @@ export function finishTurn(
   if (isStale && !run.cancelled && table.remove(session)) stopChild(engine, session.child);
 }
 
-/** Keeps the text in which the agent was cut off. When it is told to stop, it stores the text itself. */
-function keepUnfinished(engine: Engine, { id, parts }: LiveSession, run: TurnRun): void {
-  const text = run.cancelled ? "" : (parts.get("text")?.text() ?? "");
-  if (text.trim() === "") return;
-  keepItem(engine, id, (partId) => ({ kind: "assistant", text, partId, cutOff: true }));
+/** Keeps what the agent wrote in a message that it has not ended. If it stores that all the same, pages show it once. */
+function keepUnstored(engine: Engine, { id }: LiveSession, { unstored }: TurnRun): void {
+  for (const text of unstored) {
+    keepItem(engine, id, (partId) => ({ kind: "assistant", text, partId, cutOff: true }));
+  }
 }
 
 /**

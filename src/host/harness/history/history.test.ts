@@ -191,6 +191,23 @@ describe("timeline", () => {
     ]);
   });
 
+  test("a text in which the agent was cut off is shown once, also if the agent has stored it", () => {
+    const told = ["The first", "Another"].map((begun, index) => ({
+      at: 9,
+      item: { kind: "assistant" as const, text: begun, partId: `told:${index}`, cutOff: true as const },
+    }));
+    const history = [
+      { role: "user", content: "go", timestamp: 7 },
+      { role: "assistant", content: [text("The first half")], timestamp: 10 },
+    ];
+    const items = toTimeline(history, undefined, undefined, undefined, new Map([[0, { told }]]));
+    expect(items).toMatchObject([
+      { text: "go" },
+      { text: "Another", cutOff: true },
+      { text: "The first half" },
+    ]);
+  });
+
   test("a prompt shows as it was typed, or as the host recorded it", () => {
     const goal = { version: 1 as const, status: "active" as const, objective: "Ship" };
     const typed = "see [#Plan](#session:a)";

@@ -57,6 +57,7 @@ export class PastTeller {
 
   end(): void {
     this.tellBefore(Number.POSITIVE_INFINITY);
+    this.#removeStored();
     const { startedAt, over } = this.#past;
     if (!over) return;
     // A turn without a request, such as one for a subagent's result, continues the request before it.
@@ -76,4 +77,18 @@ export class PastTeller {
     if (outcome === "cancelled") this.#items.push({ kind: "note", note: { type: "cancelled" }, partId });
     if (outcome === "error") this.#items.push({ kind: "note", note: { type: "failed", message }, partId });
   }
+
+  /** Removes the texts in which the agent was cut off that it has stored after all, perhaps with more of them. */
+  #removeStored(): void {
+    if (!this.#past.told?.some(({ item }) => isCutOff(item))) return;
+    const items = this.#items.splice(this.#begin);
+    const stored = items.flatMap((item) => (item.kind === "assistant" && !item.cutOff ? [item.text] : []));
+    for (const item of items) {
+      const isTwin = isCutOff(item) && stored.some((text) => text.startsWith(item.text.trimEnd()));
+      if (!isTwin) this.#items.push(item);
+    }
+  }
 }
+
+const isCutOff = (item: TimelineItem): item is Extract<TimelineItem, { kind: "assistant" }> =>
+  item.kind === "assistant" && item.cutOff === true;

@@ -60,6 +60,8 @@ export interface TurnRun {
   sawText: boolean;
   sawReasoning: boolean;
   sawTool: boolean;
+  /** The texts of the agent's open message, which it only stores at the message's end. */
+  unstored: string[];
   /** The duration of each thought. */
   readonly thoughts: ThoughtSpan[];
   /** The error of the last model call; if the child ends its run now, the turn ends with it. */
@@ -122,6 +124,7 @@ export function newTurnRun({ work = newWork(), ...options }: TurnRunOptions): Tu
     sawText: false,
     sawReasoning: false,
     sawTool: false,
+    unstored: [],
     thoughts: [],
     failure: undefined,
     modelTurns: 0,
