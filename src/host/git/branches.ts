@@ -81,13 +81,14 @@ export async function createBranch(dir: string, raw: string, stop?: AbortSignal)
 }
 
 export async function switchBranch(dir: string, raw: string, stop?: AbortSignal): Promise<void> {
+  const began = Date.now();
   const name = raw.trim();
   await assertValid(name, dir);
   // By default git overwrites files that are ignored here and belong to the other branch.
   const result = await checkOut(["switch", "--no-overwrite-ignore", name], dir, { branch: name, stop });
   if (result.ok) return;
   if (result.stopped) {
-    await takeBackSwitch(dir, name).catch((error) => log("repo", errorMessage(error)));
+    await takeBackSwitch(dir, name, began).catch((error) => log("repo", errorMessage(error)));
   }
   throw failure(
     t(`Não foi possível mudar para a branch “${name}”.`, `Couldn't switch to branch “${name}”.`),

@@ -8,6 +8,7 @@ import {
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
@@ -25,6 +26,7 @@ import { createLinkedWorktrees, mainCheckout } from "./linked-worktrees.ts";
 import { readGitHubRemoteUrl } from "./remote-url.ts";
 import { repoInfo, repositoryRefusal } from "./repository.ts";
 import { repoChanges, repoCommits, repoFileAt } from "./review-queries.ts";
+import { takeBackSwitch } from "./stopped-switch.ts";
 
 afterEach(() => setLanguage("pt-BR"));
 
@@ -282,6 +284,50 @@ test("a branch whose checkout is stopped leaves the files as they were, and the 
   writeFiles(root, { secret: "mine" });
   await expect(switchBranch(root, "other")).rejects.toThrow("secret");
   expect(readFileSync(join(root, "secret"), "utf8")).toBe("mine");
+});
+
+/** A repository whose branch "other" has these files instead of the first ones. */
+function withOther(files: Record<string, string>, others: Record<string, string>): string {
+  const root = temporaryRepository(files);
+  git(root, "switch", "--quiet", "--create", "other");
+  for (const path of Object.keys(files)) rmSync(join(root, path));
+  writeFiles(root, others);
+  commitAll(root, "second");
+  git(root, "switch", "--quiet", "main");
+  return root;
+}
+
+test("a switch that is stopped before git begins leaves also what the person has made like the other branch", async () => {
+  const root = withOther({ a: "main", gone: "main" }, { a: "other", gone: "other", staged: "x", loose: "x" });
+  writeFiles(root, { staged: "x", loose: "x" });
+  git(root, "add", "staged");
+  rmSync(join(root, "gone"));
+  const before = git(root, "status", "--porcelain");
+  await expect(switchBranch(root, "other", AbortSignal.abort())).rejects.toThrow("other");
+  expect(git(root, "status", "--porcelain")).toBe(before);
+});
+
+test.each<[string, (root: string) => unknown]>([
+  [
+    "killed within a file",
+    (root) => {
+      rmSync(join(root, "x"));
+      writeFiles(root, { a: "oth", "x/y": "other", new: "", "mine/b": "mine", ".git/index.lock": "" });
+    },
+  ],
+  ["stopped just before its end", (root) => git(root, "read-tree", "-m", "-u", "main", "other")],
+])("a switch is taken back that was %s", async (_, leave) => {
+  const root = withOther(
+    { a: "main", x: "main" },
+    { a: "other", "x/y": "other", new: "other", "mine/b": "x" },
+  );
+  const began = Date.now();
+  // The system's clock for files goes in steps.
+  await wait(20);
+  leave(root);
+  const mine = existsSync(join(root, ".git/index.lock")) ? "?? mine/" : "";
+  await takeBackSwitch(root, "other", began);
+  expect(git(root, "status", "--porcelain")).toBe(mine);
 });
 
 test("a hook that fails after a checkout undoes nothing, but a refused checkout stays one", async () => {

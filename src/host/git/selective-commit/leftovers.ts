@@ -99,14 +99,15 @@ export async function settleLeftovers(gitDir: string): Promise<void> {
   }
 }
 
-/**
- * Removes locks of the current branch that existed at `since` and still do: a killed git has left them, and they
- * would prevent every commit. A running git only holds them for an instant.
- */
+/** Removes the locks of the current branch that a killed git has left; they would prevent every commit. */
 export async function releaseBranch(gitDir: string, since: number): Promise<void> {
   const branch = /^ref: (refs\/heads\/(?!.*\.\.).+)$/.exec(textOf(join(gitDir, "HEAD")) ?? "")?.[1];
   const common = resolve(gitDir, textOf(join(gitDir, "commondir")) ?? ".");
-  const locks = [join(gitDir, "HEAD.lock"), ...(branch ? [join(common, `${branch}.lock`)] : [])];
+  await releaseLocks([join(gitDir, "HEAD.lock"), ...(branch ? [join(common, `${branch}.lock`)] : [])], since);
+}
+
+/** Removes those locks that were made after `since` and stay: a running git only holds them for an instant. */
+export async function releaseLocks(locks: readonly string[], since: number): Promise<void> {
   const held = locks.flatMap((lock) => {
     const status = lstatSync(lock, { throwIfNoEntry: false });
     return status && status.mtimeMs >= since ? { lock, identity: fileIdentity(lock) } : [];
