@@ -150,6 +150,8 @@ test("a server is trusted if the system trusts it, as behind a company's certifi
   const ask = async () => text((await exchange(url, { method: "POST", body: "one" })).body);
   vi.stubEnv("NODE_EXTRA_CA_CERTS", undefined);
   await expect(ask()).rejects.toThrow("self-signed certificate");
+  vi.stubEnv("NODE_EXTRA_CA_CERTS", join(folder, "gone.pem"));
+  await expect(ask()).rejects.toThrow("self-signed certificate");
   vi.stubEnv("NODE_EXTRA_CA_CERTS", certificate);
   expect(await Promise.all([ask(), ask()])).toEqual(["one", "one"]);
   vi.unstubAllEnvs();

@@ -34,6 +34,11 @@ export const systemTrust = () => trust;
 export function mayTrustSystem({ code = "" }: NodeJS.ErrnoException, tried?: SecureContext): boolean {
   const file = process.env.NODE_EXTRA_CA_CERTS;
   if (tried || !file || !UNKNOWN_AUTHORITY.has(code)) return false;
-  trust ??= createSecureContext({ ca: [...rootCertificates, readFileSync(file)] });
-  return true;
+  try {
+    trust ??= createSecureContext({ ca: [...rootCertificates, readFileSync(file)] });
+    return true;
+  } catch {
+    // The person's variable may name a file that is gone; Node.js does without it too.
+    return false;
+  }
 }
