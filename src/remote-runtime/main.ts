@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import { chmodSync, lstatSync, mkdirSync, readFileSync, realpathSync } from "node:fs";
+import { passOnSystemTrust } from "../host/http/system-trust.ts";
 import { runtimeWorkspaceKey, socketDirectory, socketName } from "../host/remote/protocol/daemon-address.ts";
 import { REMOTE_NODE_MAJOR } from "../host/remote/protocol/versions.ts";
 import { parseRuntimeArguments } from "./arguments.ts";
@@ -9,6 +10,7 @@ import { joinDaemon } from "./daemon/join-daemon.ts";
 const MAX_ENDPOINT_BYTES = 103;
 
 const [, program = "", ...argv] = process.argv;
+passOnSystemTrust();
 run()
   .catch((error) => {
     const message = error instanceof Error ? error.message : "";
