@@ -37,7 +37,7 @@ import {
   RemoteSessionRecords,
   unknownWorkspace,
 } from "./session-records.ts";
-import { connectAgain, recoverStart, turnCancelled } from "./start-recovery.ts";
+import { connectAgain, type LostHost, recoverStart, turnCancelled } from "./start-recovery.ts";
 
 interface RemoteRunnerOptions {
   workspaces: RemoteWorkspaces;
@@ -247,15 +247,21 @@ export class RemoteRunner implements SessionRunner {
       return (await connection?.request("agent/start", { options: there }, signal)) as AgentStartResult;
     } catch (error) {
       if (signal.aborted || error instanceof RemoteRpcError) throw error;
+      const host = this.#lostHost(workspaceId, signal);
       const reconnect = async () => {
-        pending.connection = await this.#hosts.connection(workspaceId, signal);
+        pending.connection = await host.reconnect();
         return pending.connection;
       };
-      const result = await recoverStart({ draftId, turnId, signal, reconnect });
+      const result = await recoverStart({ draftId, turnId, signal, host: { ...host, reconnect } });
       if (result) return result;
       throw error;
     }
   }
+
+  #lostHost = (workspaceId: string, signal?: AbortSignal): LostHost => ({
+    isWanted: () => this.#workspaces.isHeld(workspaceId),
+    reconnect: () => this.#hosts.connection(workspaceId, signal),
+  });
 
   #listFork(sessionId: string, innerId: string, keepSource: boolean): string {
     const id = this.#records.writeFork(sessionId, innerId, keepSource);
@@ -280,11 +286,7 @@ export class RemoteRunner implements SessionRunner {
     } catch (error) {
       const isAnswer = error instanceof RemoteRpcError;
       if (isAnswer || !connection.identity.capabilities.includes(KNOWS_REQUESTS)) throw error;
-      const next = await connectAgain(async () => {
-        // The person may have ended the connection.
-        if (this.#workspaces.isHeld(remote.workspaceId)) return this.#hosts.connection(remote.workspaceId);
-        return connection;
-      });
+      const next = await connectAgain(this.#lostHost(remote.workspaceId));
       // The same connection still stands and was only slow.
       if (!next || next === connection) throw error;
       return ask(next);

@@ -13,6 +13,12 @@ interface LostStart {
   draftId: string;
   turnId: string;
   signal: AbortSignal;
+  host: LostHost;
+}
+
+export interface LostHost {
+  /** False once the person has ended the connection. */
+  isWanted(): boolean;
   reconnect(): Promise<RemoteConnection>;
 }
 
@@ -21,8 +27,8 @@ interface LostStart {
  * it.
  */
 export async function recoverStart(start: LostStart): Promise<AgentStartResult | undefined> {
-  const { draftId, turnId, signal, reconnect } = start;
-  const connection = await connectAgain(reconnect, signal, START_DELAYS_MS);
+  const { draftId, turnId, signal, host } = start;
+  const connection = await connectAgain(host, signal, START_DELAYS_MS);
   if (!connection) return undefined;
   const sessions = await connection.request("agent/sessions", undefined, signal).catch(() => []);
   let receipt = (asArray(sessions) ?? [])
@@ -43,14 +49,15 @@ export async function recoverStart(start: LostStart): Promise<AgentStartResult |
 }
 
 export async function connectAgain(
-  reconnect: () => Promise<RemoteConnection>,
+  host: LostHost,
   signal?: AbortSignal,
   delays: readonly number[] = RECONNECT_DELAYS_MS,
 ): Promise<RemoteConnection | undefined> {
   for (const delay of delays) {
     await pauseUnlessCancelled(delay, signal);
+    if (!host.isWanted()) break;
     try {
-      return await reconnect();
+      return await host.reconnect();
     } catch (error) {
       if (signal?.aborted) throw error;
     }
