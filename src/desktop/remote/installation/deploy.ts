@@ -47,9 +47,11 @@ export async function deployRemoteRuntime(
   const directory = `${store}/remote/runtimes/${generation}`;
   const nonce = randomUUID();
   const externalNode = environment.node;
-  const script = remoteInstallScript({
+  const install = remoteInstallScript({
     ...{ directory, runtimeHash, harness, interpreter, externalNode, nonce },
   });
+  // Within braces a shell runs nothing before it has read everything, and the connection may break on the way.
+  const script = `{\n${install}\n}`;
   // Some ssh servers refuse long commands, so the script comes over standard input too, before the program.
   const length = Buffer.byteLength(script);
   const readScript = `eval "$(dd bs=1 count=${length} 2>/dev/null)"`;
