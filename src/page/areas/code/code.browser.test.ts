@@ -395,6 +395,17 @@ test("that a session waits is told wherever its row is out of sight", async () =
   await page.context().close();
 });
 
+test("a search finds what is there before the host has sent the outputs of old steps, and then those too", async () => {
+  const page = await openPage(browser, folder, "code/timeline/late");
+  await page.getByRole("region", { name: "Conversa" }).getByText("loja.txt").waitFor();
+  await page.keyboard.press("Control+f");
+  await page.keyboard.type("preço");
+  await page.getByText("1 de 1").waitFor();
+  await page.evaluate("sendOutputs()");
+  await page.getByText("1 de 2").waitFor();
+  await page.context().close();
+});
+
 test("another session does not lose the reading place, not even far up in a long one", async () => {
   const page = await openPage(browser, folder, "code/timeline/long");
   const timeline = page.getByRole("region", { name: "Conversa" });

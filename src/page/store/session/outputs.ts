@@ -8,6 +8,9 @@ import type { Item, ToolItem } from "./turn.ts";
 /** Reads the outputs that are missing among these items; settles when they are there, and never fails. */
 export type OutputReader = (session: Session, items: readonly Item[]) => Promise<void>;
 
+export const isLeftOut = (item: Item): item is ToolItem =>
+  item.kind === "tool" && item.result.peek()?.isLeftOut === true;
+
 /** A long history comes without the outputs of older steps. Those asked for at the same moment are read together. */
 export function createOutputReader(host: Host): OutputReader {
   const due = new Map<Session, { items: ToolItem[]; done: Promise<void> }>();
@@ -52,9 +55,7 @@ export function createOutputReader(host: Host): OutputReader {
   };
 
   return async (session, items) => {
-    const missing = items.flatMap((item) =>
-      item.kind === "tool" && item.result.peek()?.isLeftOut ? item : [],
-    );
+    const missing = items.filter(isLeftOut);
     for (const item of missing) {
       if (reading.has(item)) continue;
       const planned = due.get(session) ?? plan(session);

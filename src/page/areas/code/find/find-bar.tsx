@@ -1,5 +1,6 @@
 import { effect, useSignal, useSignalEffect } from "@preact/signals";
 import { useEffect, useLayoutEffect, useMemo, useRef } from "preact/hooks";
+import { isLeftOut } from "../../../store/session/outputs.ts";
 import type { Found, Session } from "../../../store/session/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import { Icon } from "../../../ui/icons.tsx";
@@ -27,8 +28,6 @@ function OpenFindBar({ session }: { session: Session }) {
   const place = useSignal(-1);
   /** The search that is to run after a pause in typing. */
   const begin = useRef<(() => void) | null>(null);
-  /** Whether the page has the outputs of all steps. */
-  const isWhole = useSignal(false);
 
   const show = (index: number) => {
     place.value = index;
@@ -69,13 +68,6 @@ function OpenFindBar({ session }: { session: Session }) {
     // The history of a newly opened session arrives later.
     const isRead = session.history.value !== "unread" && session.history.value !== "reading";
     if (!wish || !isRead) return;
-    if (!isWhole.value) {
-      const items = session.turns.peek().flatMap((turn) => turn.items.peek());
-      void sessions.readOutputs(session, items).then(() => {
-        isWhole.value = true;
-      });
-      return;
-    }
     // The search was opened together with the session, whose console has taken the focus since.
     if (wish.hit) field.current?.focus();
     begin.current = () => {
@@ -86,6 +78,14 @@ function OpenFindBar({ session }: { session: Session }) {
     };
     const timer = setTimeout(() => begin.current?.(), wish.hit ? 0 : LOOK_AFTER_MS);
     return () => clearTimeout(timer);
+  });
+  // The host may need long for the outputs that are missing, so what is there is searched before they arrive.
+  useSignalEffect(() => {
+    const missing = session.turns.value.flatMap((turn) => turn.items.peek().filter(isLeftOut));
+    if (missing.length === 0) return;
+    void sessions.readOutputs(session, missing).then(() => {
+      if (session.search.peek() && !begin.current) step(0);
+    });
   });
   useEffect(() => {
     const onMac = isMac();

@@ -60,24 +60,37 @@ export function gather<T>(apply: (arrived: readonly T[]) => void) {
 
 const DELTAS_A_SECOND = 200;
 
+const listOf = (status: "running" | "idle") => ({
+  sessions: [{ id: "s", cwd: folder, title: "Sessão longa", status, createdAt: 0, updatedAt: Date.now() }],
+});
+
 /** A session with 5,000 items whose last answer grows by 200 deltas a second without end. */
 export const long = record({
   answers: {
-    "sessions/list": {
-      sessions: [
-        {
-          id: "s",
-          cwd: folder,
-          title: "Sessão longa",
-          status: "running",
-          createdAt: 0,
-          updatedAt: Date.now(),
-        },
-      ],
-    },
+    "sessions/list": listOf("running"),
     "sessions/timeline": (_, play) => {
       void grow(play);
       return { entries: Array.from({ length: TURNS }, (_, index) => turn(index)).flat() };
+    },
+  },
+  later: [shellAfter(300, { kind: "intent", intent: { kind: "openSession", sessionId: "s" } })],
+});
+
+/** A session whose host sends the outputs of its steps once the page's `sendOutputs` is called. */
+export const late = record({
+  answers: {
+    "sessions/list": listOf("idle"),
+    "sessions/timeline": async ({ part }) => {
+      const isSteps = part === "steps";
+      if (!isSteps) await new Promise((sendOutputs) => Object.assign(globalThis, { sendOutputs }));
+      const output = isSteps ? { output: "", isLeftOut: true as const } : { output: "preço: 10" };
+      const tool = { callId: "a", name: "read", args: { path: "loja.txt" }, isError: false, ...output };
+      return {
+        entries: [
+          { kind: "user", text: "Qual é o preço?", partId: "u", turnIndex: 0 },
+          { kind: "tool", partId: "t", tool },
+        ],
+      };
     },
   },
   later: [shellAfter(300, { kind: "intent", intent: { kind: "openSession", sessionId: "s" } })],
