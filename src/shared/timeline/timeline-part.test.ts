@@ -11,10 +11,12 @@ const tool = (callId: string, name: string, letters: number, more?: Partial<Time
 const entries: TimelineItem[] = [
   { kind: "user", text: "Yes", partId: "u", turnIndex: 0 },
   tool("old", "read", 5000),
+  tool("again", "read", 5000),
   tool("short", "read", 10),
   tool("failed", "bash", 5000, { isError: true }),
   tool("plan", "todo", 5000),
   tool("run", "subagent_run", 5000),
+  tool("again", "read", 10),
   tool("new", "bash", 260_000),
 ];
 

@@ -31,6 +31,8 @@ export function partOfTimeline(timeline: SessionTimeline, part: TimelinePart | u
 
 function withoutOldOutputs(entries: readonly TimelineItem[]): TimelineItem[] {
   let room = NEWEST_OUTPUTS;
+  /** Some servers use the same ids again in each answer: asking for one brings the newest output. */
+  const newerCalls = new Set([""]);
   return entries
     .toReversed()
     .map((item) => {
@@ -38,7 +40,9 @@ function withoutOldOutputs(entries: readonly TimelineItem[]): TimelineItem[] {
       const { callId, name, output = "", isError, app } = item.tool;
       room -= output.length;
       // A failed step stays in sight, and its output says why.
-      const isShownLater = callId !== "" && !isError && !app && LONG_FAMILIES.includes(toolFamily(name));
+      const isShownLater =
+        !newerCalls.has(callId) && !isError && !app && LONG_FAMILIES.includes(toolFamily(name));
+      newerCalls.add(callId);
       if (room >= 0 || output.length < SHORT_OUTPUT || !isShownLater) return item;
       return { ...item, tool: { ...item.tool, output: "", isLeftOut: true as const } };
     })
