@@ -1,7 +1,8 @@
-import { expect, it } from "vitest";
+import { expect, it, onTestFinished } from "vitest";
 import { folderName, tellFoldersApart } from "./folders.ts";
 
 it("folders that end in the same name are told apart, also a working copy of one", () => {
+  onTestFinished(() => tellFoldersApart([]));
   const android = "/home/ana/shop/apps/android/src";
   tellFoldersApart([android, "/home/ana/shop/apps/ios/src", "/home/ana/shop", "C:\\work\\blog\\web\\src"]);
   const names = () => [android, "/home/ana/shop/apps/ios/src", "/home/ana/shop"].map(folderName);
