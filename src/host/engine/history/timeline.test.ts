@@ -171,6 +171,21 @@ test("a request that the agent is still to get is in the history too, once", asy
   expect(await requests()).toEqual(["one", "two"]);
 });
 
+test("what the agent has said in a message that it still writes is in the history too, once", async () => {
+  host = new TestEngine();
+  const { id, child } = await host.start({ prompt: "one" });
+  const answers = async () =>
+    (await host.engine.timeline(id)).entries.flatMap((item) => (item.kind === "assistant" ? item.text : []));
+  const end = { type: "text_end", contentIndex: 0, content: "I'll write the file." };
+  child.write(
+    { type: "message_start", message: { role: "assistant" } },
+    { type: "message_update", assistantMessageEvent: end },
+  );
+  expect(await answers()).toEqual(["I'll write the file."]);
+  child.say("I'll write the file.");
+  expect(await answers()).toEqual(["I'll write the file."]);
+});
+
 test("what was told beside the conversation is told again by the next host, in its place", async () => {
   host = new TestEngine();
   const { id, child } = await host.start({ prompt: "one" });

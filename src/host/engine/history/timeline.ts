@@ -98,7 +98,11 @@ async function replay(
   const isBusy = session.run !== undefined || holds.isAdmitting(sessionId) || isElsewhere;
   const requests = records.filter(isUserMessage).length;
   const unsent = isBusy ? [] : takeBackLeftBehind(engine, sessionId, requests);
-  const messages = [...records, ...requestOnItsWay(engine, session, requests)];
+  const messages = [
+    ...records,
+    ...requestOnItsWay(engine, session, requests),
+    ...messageOnItsWay(session, records.at(-1)),
+  ];
   const entries = timelineEntries(engine, sessionId, messages, engine.apps.of(sessionId));
   if (current && !isBusy) {
     engine.histories.keep(sessionId, stampOf(current), { entries, ...(usage && { usage }) });
@@ -135,6 +139,12 @@ function requestOnItsWay({ turns }: Engine, { id, run }: LiveSession, requests: 
   if (run?.recordedTurn !== requests) return [];
   const { startedAt: timestamp } = turns.read(id).get(requests) ?? {};
   return [{ role: "user", content: run.prompt, timestamp }];
+}
+
+/** What the agent has said in the message that it is writing, which it adds to the conversation as a whole. */
+function messageOnItsWay({ run }: LiveSession, last: unknown): JsonRecord[] {
+  if (!run || run.said.length === 0 || asRecord(last)?.role === "assistant") return [];
+  return [{ role: "assistant", content: run.said, timestamp: Date.now() }];
 }
 
 /** Changes with the conversation's file, and with the model, by which its usage is measured. */

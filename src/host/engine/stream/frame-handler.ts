@@ -147,7 +147,7 @@ function messageEnded(engine: Engine, session: LiveSession, run: TurnRun, messag
   run.askedAt = asNumber(message.timestamp) ?? run.askedAt;
   session.lastToolCalls = (asArray(message.content) ?? []).flatMap(toolCall);
   publishOpenParts(engine.emit, session, run);
-  run.unstored = [];
+  run.said = [];
   const usage = readMessageUsage(message, session.model, contextWindow(session));
   if (usage) publishUsage(engine, session, run, usage);
   run.trace.messageEnded(traceOutcome(stopReason));

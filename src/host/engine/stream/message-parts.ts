@@ -59,7 +59,7 @@ function publishPart(emit: Emit, session: LiveSession, run: TurnRun, stream: Str
   noteOutput(run, stream);
   run.trace.partPublished(stream, text);
   if (stream === "reasoning") run.thoughts.push([text.length, Date.now() - part.startedAt]);
-  else run.unstored.push(text);
+  run.said.push(stream === "text" ? { type: "text", text } : { type: "thinking", thinking: text });
   const type = stream === "text" ? "assistant-message" : "reasoning-message";
   emit(session.id, { type, text, partId: part.id }, run.turnId);
 }

@@ -77,8 +77,9 @@ export function finishTurn(
 }
 
 /** Keeps what the agent wrote in a message that it has not ended. If it stores that all the same, pages show it once. */
-function keepUnstored(engine: Engine, { id }: LiveSession, { unstored }: TurnRun): void {
-  for (const text of unstored) {
+function keepUnstored(engine: Engine, { id }: LiveSession, { said }: TurnRun): void {
+  for (const { text } of said) {
+    if (typeof text !== "string") continue;
     keepItem(engine, id, (partId) => ({ kind: "assistant", text, partId, cutOff: true }));
   }
 }

@@ -1,3 +1,4 @@
+import type { JsonRecord } from "../../../../shared/text/json-values.ts";
 import type { CapturedCheckpoint } from "../../../git/checkpoints/checkpoint-capture.ts";
 import type { ThoughtSpan } from "../../../harness/history/turn-past.ts";
 import { type HostToolSet, noHostTools } from "./host-tool-set.ts";
@@ -60,8 +61,8 @@ export interface TurnRun {
   sawText: boolean;
   sawReasoning: boolean;
   sawTool: boolean;
-  /** The texts of the agent's open message, which it only stores at the message's end. */
-  unstored: string[];
+  /** The finished blocks of the message that the agent is writing. It only stores them at the message's end. */
+  said: JsonRecord[];
   /** The duration of each thought. */
   readonly thoughts: ThoughtSpan[];
   /** The error of the last model call; if the child ends its run now, the turn ends with it. */
@@ -124,7 +125,7 @@ export function newTurnRun({ work = newWork(), ...options }: TurnRunOptions): Tu
     sawText: false,
     sawReasoning: false,
     sawTool: false,
-    unstored: [],
+    said: [],
     thoughts: [],
     failure: undefined,
     modelTurns: 0,
