@@ -104,6 +104,7 @@ test("what the agent never got stands in the console again, whoever stopped it",
   expect(shown(session)[1]).toEqual(["", "plugin_hook: Not today.", "failed"]);
   // A window that was killed while saving has stored the beginning of the text.
   write(session, "Thi");
+  session.writtenAt = 1;
   await send("s1", { type: "request-returned", request: { text: "Third", turnIndex: 1 } });
   expect(session.writing.value.text).toBe("Third");
 });

@@ -66,12 +66,12 @@ export function createHistoryReader(host: Host, now: () => number): (session: Se
 
 /** Once the host knows the requests to be stored, it forgets them: take them whatever else the answer contains. */
 export function takeUnsent(session: Session, timeline: SessionTimeline | null): void {
-  // Each is put before what stands in the console, so the last one goes first.
-  for (const request of timeline?.unsent?.toReversed() ?? []) {
-    const name = `${request.turnIndex} ${request.text}`;
-    if (!session.returned.has(name) && !isThere(session, request)) takeBack(session, request);
-    session.returned.add(name);
-  }
+  const unsent = timeline?.unsent ?? [];
+  const nameOf = ({ turnIndex, text }: UnsentRequest) => `${turnIndex} ${text}`;
+  const isNew = (request: UnsentRequest) =>
+    !session.returned.has(nameOf(request)) && !isThere(session, request);
+  takeBack(session, unsent.filter(isNew));
+  for (const request of unsent) session.returned.add(nameOf(request));
 }
 
 /**
@@ -90,10 +90,19 @@ function isThere({ followUps, sent, writing }: Session, request: UnsentRequest):
 }
 
 /**
- * Returns a request that the agent never got to the console and removes its turn. Steps from before stay, since the
+ * Returns requests that the agent never got to the console and removes their turns. Steps from before stay, since the
  * result of a plugin's hook may explain the refusal.
  */
-export function takeBack(session: Session, request: UnsentRequest): void {
+export function takeBack(session: Session, requests: readonly UnsentRequest[]): void {
+  batch(() => {
+    // The page before may have left a text in the console, or its beginning. What this page has there was typed since.
+    if (session.writtenAt) for (const request of requests) takeOut(session, writingOf(request));
+    // Each is put before what stands in the console, so the last one goes first.
+    for (const request of requests.toReversed()) takeOneBack(session, request);
+  });
+}
+
+function takeOneBack(session: Session, request: UnsentRequest): void {
   const isIt = (turn: Turn) => turn.request?.turnIndex === request.turnIndex;
   session.turns.value = session.turns.peek().flatMap((turn) => {
     if (!isIt(turn)) return turn;
@@ -101,13 +110,13 @@ export function takeBack(session: Session, request: UnsentRequest): void {
   });
   session.arrived = session.arrived.filter((arrival) => !("turn" in arrival && isIt(arrival.turn)));
   const writing = writingOf(request);
-  // If window and host ended at the same time, the console may still have the text, or its beginning.
   const left = session.writing.peek();
   const isAttached = ({ path }: AttachmentReference) =>
     writing.attachments.some((file) => file.path === path);
   const others = left.attachments.filter((attachment) => !isAttached(attachment));
-  const isBeginning = writing.text.trim().startsWith(left.text.trim());
-  const rest = isBeginning ? { ...NOTHING_WRITTEN, attachments: others } : left;
+  // When a start fails, the page returns the text too.
+  const isSame = writing.text.trim() === left.text.trim();
+  const rest = isSame ? { ...NOTHING_WRITTEN, attachments: others } : left;
   session.writing.value = joinWritings([writing, rest]);
 }
 

@@ -86,10 +86,21 @@ test("of several lost requests each comes back once, and leaves the files in the
   const session = sessions.open("s1");
   const attachments = [{ path: "/a.txt", name: "a.txt" }] as never;
   session.writing.value = { text: "Seco", references: [], attachments };
+  session.writtenAt = 1;
   await vi.waitFor(() => expect(session.history.value).toBe("read"));
   session.returned.clear();
   await sessions.readHistory(session);
   expect(session.writing.value).toMatchObject({ text: "First\n\nSecond", attachments });
+});
+
+test("what the person types while a stopped request comes back stays, whatever it begins with", async () => {
+  const { sessions, send } = openWorkbench({ "sessions/timeline": { entries: [user(0, "First")] } });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  write(session, "M");
+  const request = { text: "Make it blue", turnIndex: 1 };
+  await send("s1", { type: "request-returned", request });
+  expect(session.writing.value.text).toBe("Make it blue\n\nM");
 });
 
 test("a short request that was lost comes back also when another text begins with the same letters", async () => {

@@ -106,7 +106,7 @@ function openSession(known: KnownSessions, sessionId: string): Session {
 function takeEvent({ now, readings }: KnownSessions, session: Session, event: AgentEvent): void {
   const startsByItself =
     event.type === "status" && event.status === "running" && session.status.peek() !== "running";
-  if (event.type === "request-returned") takeBack(session, event.request);
+  if (event.type === "request-returned") takeBack(session, [event.request]);
   else applyAgentEvent(session, event, now());
   if (session.status.peek() === "running") readings.follow(session);
   // The request of a run that another program has started is only in the history.
