@@ -67,6 +67,9 @@ export type AgentEvent =
 /** A request that was stopped or cut off before the agent had it. */
 export type UnsentRequest = Pick<UserTimelineItem, "text" | "turnIndex" | "attachments">;
 
+/** A message for the running turn that its agent has not taken up yet. */
+export type WaitingMessage = UnsentRequest & Pick<UserTimelineItem, "mode" | "at">;
+
 /** One row of the session list. */
 export interface SessionMeta {
   id: string;
@@ -91,6 +94,8 @@ export interface SessionTimeline {
   historyProblem?: string;
   /** Requests that an ended host had not yet given back; each is reported only once. */
   unsent?: UnsentRequest[];
+  /** They follow the entries. What the agent does before it takes them up still belongs to the request before. */
+  waiting?: WaitingMessage[];
   /** The numbers of requests whose file changes were undone. */
   undone?: number[];
   usage?: TokenUsage;

@@ -186,6 +186,33 @@ test("what the agent has said in a message that it still writes is in the histor
   expect(await answers()).toEqual(["I'll write the file."]);
 });
 
+test("a message for the running turn is told until the conversation has it, once", async () => {
+  host = new TestEngine();
+  const { id, child } = await host.start({ prompt: "one" });
+  const other = host.another();
+  const told = async (program = host.engine) => {
+    const { entries, waiting = [] } = await program.timeline(id);
+    const texts = entries.flatMap((item) => (item.kind === "user" ? item.text : []));
+    return [texts, waiting.map(({ text, turnIndex }) => `${turnIndex}: ${text}`)];
+  };
+  const takeUp = (content: string) => {
+    child.conversation.messages.push({ role: "user", content });
+    child.write({ type: "message_start", message: { role: "user", steering: true, content } });
+  };
+  for (const message of ["two", "three"]) await host.engine.steer(id, message, { turnIndex: 1 });
+  expect(await told()).toEqual([["one"], ["1: two", "2: three"]]);
+  expect(await told(other)).toEqual(await told());
+  other.dispose();
+  takeUp("two");
+  expect(await told()).toEqual([["one", "two"], ["2: three"]]);
+  child.answer("get_messages_page", (_, { conversation }) => {
+    const messages = [...conversation.messages];
+    takeUp("three");
+    return { messages };
+  });
+  expect(await told()).toEqual([["one", "two"], ["2: three"]]);
+});
+
 test("what was told beside the conversation is told again by the next host, in its place", async () => {
   host = new TestEngine();
   const { id, child } = await host.start({ prompt: "one" });

@@ -17,7 +17,7 @@ import { keepForNextRequest, retireOutrun } from "../children/retire-idle.ts";
 import { offerToolsAhead } from "../host-tools/prepare-host-tools.ts";
 import { assertCurrentMemory } from "../memory/project-memory-guard.ts";
 import { sessionNotFound } from "../messages.ts";
-import { takeBackLeftBehind } from "../records/message-record.ts";
+import { takeBackLeftBehind, waitingMessages } from "../records/message-record.ts";
 import { storedMode } from "../records/stored-modes.ts";
 import { undoneTurns } from "../records/turn-records.ts";
 import type { Engine } from "../state/engine.ts";
@@ -78,6 +78,9 @@ async function replay(
   const entry = engine.registry.getEntry(sessionId);
   const idle = watchForTurns(session);
   const guard = () => assertCurrentMemory(engine, session);
+  // Noted before the read: a message that the agent takes up meanwhile may be missing in what is read.
+  const { run } = session;
+  const turns = new Map(engine.turns.read(sessionId));
   let records: unknown[];
   try {
     records = await readHistory(session, { guard });
@@ -104,12 +107,16 @@ async function replay(
     ...messageOnItsWay(session, records.at(-1)),
   ];
   const entries = timelineEntries(engine, sessionId, messages, engine.apps.of(sessionId));
+  const own = run === session.run ? run?.recordedTurn : undefined;
+  const isAtWork = isElsewhere || own !== undefined;
+  const waiting = isAtWork ? waitingMessages(turns, Math.max(requests, (own ?? -1) + 1)) : [];
   if (current && !isBusy) {
     engine.histories.keep(sessionId, stampOf(current), { entries, ...(usage && { usage }) });
   }
   return {
     entries,
     ...(unsent.length > 0 && { unsent }),
+    ...(waiting.length > 0 && { waiting }),
     ...undone(engine, sessionId),
     ...surroundings(sessionId, session.cards, subagents, usage),
     ...(mode && { mode }),

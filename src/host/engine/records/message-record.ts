@@ -1,5 +1,5 @@
 import { withoutSkillText } from "../../../shared/prompts/prompt-text.ts";
-import type { UnsentRequest } from "../../../shared/protocol/agent-events.ts";
+import type { UnsentRequest, WaitingMessage } from "../../../shared/protocol/agent-events.ts";
 import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
 import { typedPrompt } from "../../harness/history/timeline.ts";
 import { shareAttached } from "../../sessions/attachments/attachment-owners.ts";
@@ -105,6 +105,15 @@ export function takeBackLeftBehind(engine: Engine, sessionId: string, messages: 
   else if (timer) engine.givenBack.set(sessionId, forget);
   return requests;
 }
+
+/** The person's messages from this turn on that the agent has not taken up. */
+export const waitingMessages = (records: TurnRecords, from: number): WaitingMessage[] =>
+  unsentTurns(records).flatMap((turn) => {
+    if (turn < from) return [];
+    const { mode, startedAt: at } = records.get(turn) ?? {};
+    const more = { ...(mode && { mode }), ...(at && { at }) };
+    return writtenTexts(records, [turn]).map((message) => ({ ...message, ...more }));
+  });
 
 const unsentTurns = (records: TurnRecords) =>
   [...records].flatMap(([turn, { unsent }]) => (unsent === undefined ? [] : [turn]));

@@ -2,18 +2,22 @@ import { batch } from "@preact/signals";
 import { toolFamily } from "../../../shared/activity-texts/tool-texts.ts";
 import { explicitAgentMentions } from "../../../shared/prompts/agent-mentions.ts";
 import type { AttachmentReference } from "../../../shared/prompts/attachment-block.ts";
-import type { SessionTimeline, UnsentRequest } from "../../../shared/protocol/agent-events.ts";
+import type {
+  SessionTimeline,
+  UnsentRequest,
+  WaitingMessage,
+} from "../../../shared/protocol/agent-events.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { planFromTodoOutput } from "../../../shared/todo-plan/todo-plan.ts";
 import type { Host } from "../../host/bridge.ts";
-import { writingOf } from "../writing/references.ts";
+import { requestOf, writingOf } from "../writing/references.ts";
 import { hasContent, joinWritings, NOTHING_WRITTEN } from "../writing/writing.ts";
 import { showCards } from "./cards.ts";
 import { joinHistory } from "./join-history.ts";
-import { type Card, type Session, takeOut } from "./session.ts";
+import { type Card, nextTurnIndex, type Session, takeOut } from "./session.ts";
 import { newRun, startedRun, type Turn, turnsOf } from "./turn.ts";
-import { beginRun } from "./turn-run.ts";
+import { beginRun, showRequest } from "./turn-run.ts";
 
 /** A text is stored so much later than it was written, at most. */
 const STORED_AFTER_MS = 5000;
@@ -137,6 +141,11 @@ function showHistory(
   for (const turn of session.turns.peek()) {
     if (timeline.undone?.includes(turn.request?.turnIndex ?? -1)) turn.isUndone.value = true;
   }
+  session.plan.value = lastPlan(session.turns.peek().at(-1)) ?? (isRunning ? session.plan.peek() : []);
+  if (isRunning) {
+    beginRun(session, session.startedAt.peek() ?? now);
+    showWaiting(session, timeline.waiting ?? [], now);
+  }
   takeOutSent(session);
   session.history.value = "read";
   session.runs.value = new Map(timeline.runs?.map((run) => [run.id, run]));
@@ -145,8 +154,17 @@ function showHistory(
   showCards(session, timeline, cardsBefore);
   // Runs of a workflow are shown in its step.
   for (const run of timeline.runs ?? []) if (!run.workflow) placeRun(session.turns.peek(), run);
-  session.plan.value = lastPlan(session.turns.peek().at(-1)) ?? (isRunning ? session.plan.peek() : []);
-  if (isRunning) beginRun(session, session.startedAt.peek() ?? now);
+}
+
+/** Shows messages that another window, or the page before, has sent into the running turn, as that page did. */
+function showWaiting(session: Session, messages: readonly WaitingMessage[], now: number): void {
+  const isOwn = ({ text }: WaitingMessage) =>
+    session.delivering.peek().some((writing) => requestOf(writing).text.trim() === text.trim());
+  for (const message of messages) {
+    // The answer to this page's own message will show it, with the next number.
+    if (isOwn(message)) return;
+    if (message.turnIndex >= nextTurnIndex(session)) showRequest(session, message, message.at ?? now);
+  }
 }
 
 /** Requests may still stand in the console, if the page before was ended right after they were sent. */

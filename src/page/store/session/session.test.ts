@@ -172,6 +172,33 @@ test("reading the history in the middle of a turn loses nothing and doubles noth
   expect(session.turns.value[0]).toBe(first);
 });
 
+test("a message that waits for the running agent is shown by a window that has not sent it, in its place", async () => {
+  const look: TimelineItem = { kind: "tool", partId: "t", tool: { callId: "c", name: "read", args: {} } };
+  const waiting = [{ text: "Second", turnIndex: 1 }];
+  let timeline: object = { entries: [user(0, "First"), look], waiting };
+  const { sessions, send } = openWorkbench({
+    "sessions/list": { sessions: [{ ...META, status: "running" }] },
+    "sessions/timeline": () => timeline as never,
+  });
+  await sessions.refresh(true);
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  expect(shown(session)).toEqual([["First", "read: …"], ["Second"]]);
+  expect(session.turns.value.map(({ running }) => running.value)).toEqual([true, true]);
+
+  await send("s1", { type: "tool-end", callId: "c", name: "read", output: "text", isError: false });
+  await sessions.readHistory(session);
+  await send("s1", { type: "assistant-message", partId: "a", text: "Both done." });
+  const whole = [
+    ["First", "read: text"],
+    ["Second", "answer: Both done."],
+  ];
+  expect(shown(session)).toEqual(whole);
+  timeline = { entries: [user(0, "First"), look, user(1, "Second"), answer("Both done.")] };
+  await sessions.readHistory(session);
+  expect(shown(session)).toEqual(whole);
+});
+
 test("a turn that ends while its history is read is read once more", async () => {
   const entries: TimelineItem[] = [user(0, "First")];
   const { sessions, send, requests } = openWorkbench({
