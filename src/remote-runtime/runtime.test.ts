@@ -96,6 +96,17 @@ test("a start that was cancelled never runs, however late it comes", async () =>
   expect(engine.cancel).toHaveBeenCalledWith("late");
 });
 
+test("a stop that comes late ends the turn that was meant, and no later one", async () => {
+  const runtime = open();
+  const stop = (turnId: string) => runtime.request("agent/cancelDraft", { draftId: "d", turnId }, signal);
+  await start(runtime, "first", { sessionId: "known" });
+  await start(runtime, "second", { sessionId: "known" });
+  await stop("first");
+  expect(engine.cancel).not.toHaveBeenCalled();
+  await stop("second");
+  expect(engine.cancel).toHaveBeenCalledWith("known");
+});
+
 test("how a turn ended is known after a restart, and one that was cut off has no end", async () => {
   const runtime = open();
   const summary = async () => {

@@ -74,10 +74,14 @@ export class TurnStarts {
   }
 
   async cancelDraft(params: JsonRecord): Promise<void> {
+    const { engine, receipts } = this.#options;
     const receipt = this.receipt(params);
     // The start request itself may not have arrived yet.
     this.#cancelled.add(String(params.turnId));
-    if (receipt?.sessionId !== undefined) await this.#options.engine.cancel(receipt.sessionId);
+    if (receipt?.sessionId === undefined) return;
+    // A desktop that was away may tell it when the session has long gone on with another turn.
+    const ofSession = [...receipts.all()].filter(({ sessionId }) => sessionId === receipt.sessionId);
+    if (ofSession.at(-1) === receipt) await engine.cancel(receipt.sessionId);
   }
 
   /** Starts a turn for a background result, whether a desktop is connected or not. */

@@ -14,15 +14,28 @@ async function listenTo(sessions: object[], working: string[] = [], entries: obj
     target: { kind: "ssh", host: "estufa" },
   };
   let tell: (event: RemoteRuntimeEvent) => unknown = () => {};
-  const request = vi.fn(async (method: string) => (method === "agent/sessions" ? sessions : { entries }));
+  const request = vi.fn(async (method: string): Promise<unknown> => {
+    return method === "agent/sessions" ? sessions : { entries };
+  });
   const subscribe = (listener: typeof tell) => {
     tell = listener;
     return () => {};
   };
   const noteWork = vi.fn();
+  let connection = { request, subscribe };
+  let follow: (changed: typeof workspace) => void = () => {};
+  /** The line broke, and there is a new one. */
+  const reconnect = () => {
+    connection = { request, subscribe };
+    follow(workspace);
+  };
+  const subscribeStatus = (listener: typeof follow) => {
+    follow = listener;
+    return () => {};
+  };
   const workspaces = {
-    ...{ list: () => [workspace], get: () => workspace, connection: async () => ({ request, subscribe }) },
-    ...{ subscribeStatus: () => () => {}, working: () => working, noteWork },
+    ...{ list: () => [workspace], get: () => workspace, connection: async () => connection },
+    ...{ awaited: (answer: unknown) => answer, subscribeStatus, working: () => working, noteWork },
   };
   const registry = createRegistryStore({ file: join(temporaryFolder(), "sessions.json") });
   const saveRegistry = vi.fn(registry.saveRegistry);
@@ -32,7 +45,10 @@ async function listenTo(sessions: object[], working: string[] = [], entries: obj
   onTestFinished(() => harness.dispose());
   await vi.waitFor(() => expect(sink.sessionsChanged).toHaveBeenCalled());
   const listed = () => [...registry.readRegistry().values()];
-  return { tell: (event: RemoteRuntimeEvent) => tell(event), request, noteWork, saveRegistry, sink, listed };
+  return {
+    ...{ tell: (event: RemoteRuntimeEvent) => tell(event), request, noteWork, saveRegistry, sink, listed },
+    ...{ harness, reconnect, cwd: workspace.cwd },
+  };
 }
 
 const named = (count: number, more: object) =>
@@ -72,4 +88,27 @@ test("after a restart a session that is still at work tells since when, and what
   const since = listed()[0]?.updatedAt;
   await vi.waitFor(() => expect(sink.sessionEvent).toHaveBeenCalledWith(id, { type: "tool-start", ...call }));
   expect(sink.sessionEvent).toHaveBeenCalledWith(id, { type: "status", status: "running", since });
+});
+
+test("a request that was stopped as the line broke is stopped on its host once that is back", async () => {
+  const { harness, request, reconnect, cwd } = await listenTo([]);
+  const asked = (wanted: string) => request.mock.calls.filter(([method]) => method === wanted);
+  const answer = request.getMockImplementation();
+  let isBroken = true;
+  request.mockImplementation(async (method) => {
+    if (method === "agent/start") return new Promise(() => {});
+    if (method === "agent/cancelDraft" && isBroken) throw new Error("Remote connection closed");
+    return answer?.(method);
+  });
+  void harness.start({ draftId: "d", turnId: "t", cwd, prompt: "go" });
+  await vi.waitFor(() => expect(asked("agent/start")).toHaveLength(1));
+  await harness.cancel("d");
+  isBroken = false;
+  // The second time there is nothing left to tell.
+  for (const lists of [2, 3]) {
+    reconnect();
+    await vi.waitFor(() => expect(asked("agent/sessions")).toHaveLength(lists));
+  }
+  const stop = ["agent/cancelDraft", { draftId: "d", turnId: "t" }];
+  expect(asked("agent/cancelDraft")).toEqual([stop, stop]);
 });

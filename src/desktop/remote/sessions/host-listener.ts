@@ -4,8 +4,9 @@ import { unlessAborted } from "../../../host/waiting/unless-aborted.ts";
 import type { AgentEvent, SessionTimeline, TurnStatus } from "../../../shared/protocol/agent-events.ts";
 import type { RemoteWorkspace } from "../../../shared/remote/remote-workspace.ts";
 import type { RemoteConnection } from "../connection/connect.ts";
+import { RemoteRpcError } from "../connection/transport.ts";
 import type { RemoteWorkspaces } from "../workspaces/workspaces.ts";
-import type { PendingStarts } from "./pending-starts.ts";
+import type { PendingStart, PendingStarts } from "./pending-starts.ts";
 import { type SessionNames, sessionNames } from "./session-ids.ts";
 import type { SessionProgress } from "./session-progress.ts";
 import { MOST_LISTED, type RemoteSessionRecords } from "./session-records.ts";
@@ -39,6 +40,8 @@ export class HostListener {
   readonly #bindings = new Map<string, Binding>();
   /** When a lost host is looked for next. */
   readonly #looks = new Map<string, NodeJS.Timeout>();
+  /** Turns that were stopped on their way to a host which has not confirmed that: it may have begun with them. */
+  readonly #stopped = new Set<PendingStart>();
   readonly #unsubscribe: () => void;
   #isDisposed = false;
 
@@ -53,7 +56,7 @@ export class HostListener {
       if (status === "connected") connect(id);
       // The person waits for agents that are at work on the lost host, and no request may come that would reconnect.
       const working = progress.runningIn(id);
-      const isAwaited = status === "error" && working.length > 0;
+      const isAwaited = status === "error" && (working.length > 0 || this.#stoppedIn(id).length > 0);
       if (isAwaited) this.#looks.set(id, setTimeout(connect, lookEveryMs, id).unref());
       // The folder was given up, so no event will end these sessions.
       if (!workspaces.get(id)) for (const session of working) this.#tellStatus(session, "idle");
@@ -72,6 +75,16 @@ export class HostListener {
     const { ready } = known?.connection === connection ? known : this.#bind(workspaceId, connection);
     await unlessAborted(ready, signal, turnCancelled);
     return connection;
+  }
+
+  /** Stops a turn on its way to its host. A host that is out of reach hears of it as soon as it is back. */
+  async stop(pending: PendingStart): Promise<void> {
+    pending.controller.abort();
+    // Without a connection it has not left yet.
+    if (!pending.connection) return;
+    this.#stopped.add(pending);
+    const connection = this.#bindings.get(pending.workspaceId)?.connection ?? pending.connection;
+    await this.#tellStopped(pending, connection);
   }
 
   assertAlive(): void {
@@ -104,6 +117,22 @@ export class HostListener {
     return binding;
   }
 
+  #stoppedIn = (workspaceId: string) =>
+    [...this.#stopped].filter((pending) => pending.workspaceId === workspaceId);
+
+  async #tellStopped(pending: PendingStart, connection: RemoteConnection): Promise<void> {
+    const { draftId, turnId } = pending.options;
+    try {
+      await connection.request("agent/cancelDraft", { draftId, turnId });
+    } catch (error) {
+      // Without an answer, the next connection tells it again.
+      if (!(error instanceof RemoteRpcError)) return;
+      this.#stopped.delete(pending);
+      throw error;
+    }
+    this.#stopped.delete(pending);
+  }
+
   #isCurrent = (workspaceId: string, binding: Binding) =>
     !this.#isDisposed && this.#bindings.get(workspaceId) === binding;
 
@@ -111,6 +140,9 @@ export class HostListener {
   async #reconcile(workspaceId: string, binding: Binding): Promise<void> {
     const { records, progress } = this.#options;
     const isUnchanged = (id: string) => !binding.heard.has(id);
+    for (const pending of this.#stoppedIn(workspaceId)) {
+      this.#tellStopped(pending, binding.connection).catch(() => undefined);
+    }
     const there = (await binding.connection.request("agent/sessions")) as RemoteSessionSummary[];
     if (!this.#isCurrent(workspaceId, binding)) return;
     const adopted = new Set(there.filter((summary) => this.#adopt(workspaceId, summary)));

@@ -123,9 +123,7 @@ export class RemoteRunner implements SessionRunner {
       this.#progress.noteStopped(sessionId);
       return;
     }
-    const { draftId, turnId } = pending.options;
-    pending.controller.abort();
-    await pending.connection?.request("agent/cancelDraft", { draftId, turnId });
+    await this.#workspaces.awaited(this.#hosts.stop(pending));
     this.#progress.noteStopped(pending.sessionId ?? sessionId);
   }
 
