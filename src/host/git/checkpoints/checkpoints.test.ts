@@ -390,7 +390,10 @@ test("files that take long to write are brought back all the same", async () => 
   writeFiles(root, { a: "2" });
   const [begun, goOn] = [join(root, ".git/begun"), join(root, ".git/go-on")];
   const smudge = `touch '${begun}'; until test -e '${goOn}'; do sleep 0.01; done; cat`;
-  git(root, "config", "filter.slow.smudge", smudge);
+  // The person's own filter: those that only the repository names don't run.
+  const settings = join(temporaryFolder(), "config");
+  git(root, "config", "--file", settings, "filter.slow.smudge", smudge);
+  vi.stubEnv("GIT_CONFIG_GLOBAL", settings);
   vi.useFakeTimers({ toFake: ["setTimeout"] });
   onTestFinished(() => void vi.useRealTimers());
   const restored = applyRestore(checkpoint, { restored: ["a"], deleted: [] });
@@ -665,6 +668,30 @@ test("filters that no longer run cost no file, also when git has to read the fil
   expect(outcome.failed).toEqual([]);
   expect([read(root, "a"), read(root, "x.dat"), read(root, "y.dat")]).toEqual(["1", "x", "y"]);
 });
+
+test.each(["before", "by"])(
+  "files come back whole whose filter was configured %s the request",
+  async (when) => {
+    const rules = { ".gitattributes": "*.key filter=own\n", pointer: "version 1\noid sha256:1\n" };
+    const root = temporaryRepository(rules);
+    const configure = () => {
+      git(root, "config", "filter.own.clean", "cat pointer");
+      git(root, "config", "filter.own.smudge", "tr a-z b-za");
+    };
+    if (when === "before") configure();
+    writeFiles(root, { "a.key": "secret" });
+    commitAll(root, "second");
+    // Git only reads files again that are as new as its index.
+    const moment = new Date(Date.now() - 60_000);
+    utimesSync(join(root, "a.key"), moment, moment);
+    git(root, "update-index", "--refresh");
+    const { outcome } = await undo(root, () => {
+      configure();
+      writeFiles(root, { "a.key": "another" });
+    });
+    expect([outcome.failed, read(root, "a.key")]).toEqual([[], "secret"]);
+  },
+);
 
 test.skipIf(process.platform === "win32")("where git minds no modes, a script stays one", async () => {
   const root = temporaryRepository({ run: "1", notes: "1" });

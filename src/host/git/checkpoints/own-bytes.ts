@@ -46,12 +46,17 @@ export async function plainGitFolder({ root, gitDir, commonGitDir }: RepositoryF
  * Takes files out of the index: git reads those in it that are as new as the index again, even if told to leave them
  * out. It does so here too, but without their filters, which may fail.
  */
-export async function takeOut(repository: RepositoryFolders, git: IndexedGit, paths: readonly string[]) {
+export async function takeOut(
+  repository: RepositoryFolders,
+  git: IndexedGit,
+  paths: readonly string[],
+): Promise<boolean> {
   const plain = await plainGitFolder(repository).catch((error) => log("checkpoint", errorMessage(error)));
-  if (!plain) return;
+  if (!plain) return false;
   const input = paths.map((path) => `${path}\0`).join("");
-  await git(["update-index", "--force-remove", "-z", "--stdin"], { input }, plain.environment);
+  const taken = await git(["update-index", "--force-remove", "-z", "--stdin"], { input }, plain.environment);
   await rm(plain.folder, { recursive: true, force: true }).catch(() => {});
+  return taken.ok;
 }
 
 /** Some of git's settings by their names in small letters. */

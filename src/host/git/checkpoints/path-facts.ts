@@ -96,7 +96,11 @@ export function haveRulesChanged(
   differences: ReadonlyMap<string, Difference>,
 ): boolean {
   const now = present?.storedWith ?? storedWith;
-  const isSetOtherwise = storedWith.length > 0 && storedWith.join() !== now.join();
+  // An earlier version, which noted nothing, let the repository's filters run.
+  const isSetOtherwise =
+    storedWith.length > 0
+      ? storedWith.join() !== now.join()
+      : now.some((setting) => setting.startsWith("filter."));
   return isSetOtherwise || [...differences.keys()].some((path) => basename(path) === ".gitattributes");
 }
 

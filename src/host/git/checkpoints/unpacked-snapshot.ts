@@ -2,7 +2,7 @@ import { lstat, mkdir, readFile, readlink, rm } from "node:fs/promises";
 import { join } from "node:path";
 import type { GitResult } from "../command/git-result.ts";
 import { runGit } from "../command/run-git.ts";
-import { type RepositoryFolders, repositoryFolders } from "../repository.ts";
+import { ownFiltersOff, type RepositoryFolders, repositoryFolders } from "../repository.ts";
 import { ignoredPaths } from "./git-paths.ts";
 import { largeFilePointer } from "./large-files.ts";
 import { MAX_POINTER_BYTES, plainGitFolder } from "./own-bytes.ts";
@@ -27,14 +27,16 @@ export async function unpackSnapshot(
   commit: string,
   { ownBytes, storedWith }: StoringRules,
 ): Promise<UnpackedSnapshot> {
+  // No filter that the folder names by now may change what was stored without it. An earlier version let them run.
+  const settings = storedWith.length > 0 ? [...storedWith, ...(await ownFiltersOff(repository))] : [];
+  const configured = settings.flatMap((setting) => ["-c", setting]);
   const { folder, environment: plain } = await plainGitFolder(repository);
   const [out, empty] = [join(folder, "files/"), join(folder, "empty")];
   const own = new Set(ownBytes);
   const git = (args: readonly string[], environment: Readonly<Record<string, string>>, input = "") => {
     const index = { GIT_INDEX_FILE: join(folder, "index") };
-    const settings = storedWith.flatMap((setting) => ["-c", setting]);
     return runGit(
-      [...settings, ...args],
+      [...configured, ...args],
       repository.root,
       WRITE_TIMEOUT_MS,
       { ...index, ...environment },

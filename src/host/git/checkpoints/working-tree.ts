@@ -266,6 +266,7 @@ async function beginAnew(
   await rm(index, { force: true }).catch(() => {});
   await removeAbandoned(repository);
   await copyIndex(join(gitDir, "index"), index);
+  if (!(await takeOutFiltered(repository, git, filtersOff))) return null;
   const asked = "^(core\\.(excludesfile|attributesfile|autocrlf|eol)|filter\\..*\\.smudge)$";
   const [{ large, ownersOnly, folders, hasRules }, configured] = await Promise.all([
     prepareIndex(repository, git),
@@ -319,6 +320,25 @@ async function copyIndex(live: string, copy: string): Promise<void> {
     // If there is no index, or it changes at this moment, git builds a new one.
     await rm(copy, { force: true }).catch(() => {});
   }
+}
+
+/**
+ * Takes the files out of the index whose filters don't run here: it holds what those made of them, such as encrypted
+ * text, which nothing would turn back. They then count as new ones.
+ */
+async function takeOutFiltered(
+  repository: RepositoryFolders,
+  git: IndexedGit,
+  filtersOff: readonly string[],
+): Promise<boolean> {
+  if (filtersOff.length === 0) return true;
+  const names = new Set(filtersOff.map((setting) => /^filter\.(.+)\.\w+=/s.exec(setting)?.[1]));
+  const filtered = await git(["ls-files", "-z", "--", ":/", ":(top,exclude,attr:!filter)"]);
+  const told = await git(["check-attr", "-z", "--stdin", "filter"], { input: filtered.stdout });
+  // A path, the attribute's name and its value.
+  const pieces = told.stdout.split("\0");
+  const paths = pieces.filter((_, place) => place % 3 === 0 && names.has(pieces[place + 2]));
+  return filtered.ok && told.ok && (paths.length === 0 || takeOut(repository, git, paths));
 }
 
 /**
