@@ -36,14 +36,21 @@ async function planOf(found: FoundCheckpoint): Promise<RestorePlan> {
 }
 
 /** When the work went on, by the drive's clock. */
-const workTimes = ({ all, paths, present, ahead }: FoundCheckpoint): WorkTimes => ({
-  workAt: (time) =>
-    all.flatMap(({ startedAt = 0, endCommit }, index) => {
-      const wentOn = startedAt <= time - ahead && time - ahead <= endOf(all, index);
-      return wentOn ? [endCommit ?? startAfter(all, index) ?? present?.tree ?? ""] : [];
-    }),
-  lastBegun: (path) => (paths.get(path) ?? 0) + ahead,
-});
+function workTimes({ all, paths, present, ahead, cwd, checkpoint }: FoundCheckpoint): WorkTimes {
+  const written = all.map(
+    ({ paths: own = [] }) =>
+      new Set(own.map((path) => repositoryPath(checkpoint.repoRoot, realLocation(cwd, path)))),
+  );
+  return {
+    workAt: (time, path) =>
+      all.flatMap(({ startedAt = 0, endCommit }, index) => {
+        const wentOn = startedAt <= time - ahead && time - ahead <= endOf(all, index);
+        const isMeant = wentOn && (path === undefined || written[index]?.has(path));
+        return isMeant ? [endCommit ?? startAfter(all, index) ?? present?.tree ?? ""] : [];
+      }),
+    lastBegun: (path) => (paths.get(path) ?? 0) + ahead,
+  };
+}
 
 /** Whether a path relative to the repository leads out of it, on Windows perhaps to another drive. */
 const liesOutside = (path: string) => path.startsWith("../") || isAbsolute(path);
@@ -128,9 +135,13 @@ export async function restoreTurn(
       if (waiting) engine.turns.withdraw(sessionId, turn);
       else engine.turns.add(sessionId, turn, { undone: true });
     }
-    const [last, { between = [] } = {}] = [...engine.turns.read(sessionId)].at(-1) ?? [];
+    const [last, { between = [], mayBeOthers = [] } = {}] = [...engine.turns.read(sessionId)].at(-1) ?? [];
     if (last !== undefined && present && undone) {
-      engine.turns.add(sessionId, last, { between: [...between, [present.commit, undone.commit]] });
+      engine.turns.add(sessionId, last, {
+        between: [...between, [present.commit, undone.commit]],
+        // With the rules that are back, git may see them again: the next undo names them before it touches them.
+        ...(plan.leftOut.length > 0 && { mayBeOthers: [...new Set([...mayBeOthers, ...plan.leftOut])] }),
+      });
     }
     // Makes other windows that show the session read it again.
     engine.registry.touchSession(sessionId);
@@ -188,6 +199,8 @@ export async function changedFiles(engine: Engine, sessionId: string): Promise<s
 }
 
 interface FoundCheckpoint {
+  /** The session's folder. */
+  cwd: string;
   /** The records from the turn on; `all` lists the same one by one, together with the work of withdrawn requests. */
   records: TurnRecords;
   all: TurnRecord[];
@@ -232,7 +245,7 @@ async function resolveCheckpoint(
   const present = await presentTree(root);
   const done = await knownStretches(root, records.values());
   return {
-    ...{ records, all: done, present, lookedAt: began + ahead, ahead },
+    ...{ cwd, records, all: done, present, lookedAt: began + ahead, ahead },
     checkpoint: { commit, repoRoot: root, ...(leftOut && { leftOut: [...leftOut] }) },
     paths: await changedPaths(root, cwd, done, present),
   };

@@ -143,6 +143,20 @@ test("what the person saves while a command runs is named before it is taken bac
   expect([preview.besideCommand, preview.changedSince]).toEqual([["mine.txt", "chapter.md"], undefined]);
 });
 
+test("what the person saves in a file that git ignores by now stays, and the next undo names it", async () => {
+  host.write(".env", "KEY=1\n");
+  const id = await runs("echo .env >> .gitignore; echo KEY=2 > .env");
+  await run("touch began; sleep 1", id, 1);
+  await expect.poll(() => existsSync(join(host.cwd, "began")), { timeout: 10_000 }).toBe(true);
+  host.write(".env", "KEY=mine\n");
+  await host.next("done");
+  expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ restored: [], leftOut: [".env"] });
+  await host.agent.restoreTurn(id, 0);
+  expect(host.read(".env")).toBe("KEY=mine\n");
+  const next = await host.agent.planTurnRestore(id, 0);
+  expect(next).toMatchObject({ restored: [".env"], changedSince: [".env"] });
+});
+
 test("what the person saves before an edit of the agent is named before it is taken back", async () => {
   const edit = (path: string, text: string) => ({
     tool: "edit",

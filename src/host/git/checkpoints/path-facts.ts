@@ -28,8 +28,11 @@ type Writer = "the work" | "somebody elsewhere" | "somebody later";
 
 /** What is known of the work that a restore takes back. */
 export interface WorkTimes {
-  /** The snapshots from after those pieces of the work that went on at that time. */
-  workAt(time: number): readonly string[];
+  /**
+   * The snapshots from after those pieces of the work that went on at that time. With a path, only of those that are
+   * known to have written it.
+   */
+  workAt(time: number, path?: string): readonly string[];
   /** When the last part of the work began that changed the path; 0 if unknown. */
   lastBegun(path: string): number;
 }
@@ -149,11 +152,14 @@ async function writerOf(
   { workAt, lastBegun }: WorkTimes,
 ): Promise<Writer> {
   const isOlder = file.mtimeMs < lastBegun(path);
-  const after = workAt(file.mtimeMs);
-  if (!stored) return after.length > 0 ? "the work" : isOlder ? "somebody elsewhere" : "somebody later";
+  if (!stored) {
+    // Nothing else has this state of the file, so its time alone doesn't make it the work's.
+    if (workAt(file.mtimeMs, path).length > 0) return "the work";
+    return isOlder ? "somebody elsewhere" : "somebody later";
+  }
   if (!isOlder || stored.id === undefined) return "the work";
   // What was written while the work went on is the work's own if it stood in the repository after that.
-  return (await stoodIn(stored.id, [commit, ...after])) ? "the work" : "somebody elsewhere";
+  return (await stoodIn(stored.id, [commit, ...workAt(file.mtimeMs)])) ? "the work" : "somebody elsewhere";
 }
 
 type ContentSearch = (id: string, snapshots: readonly string[]) => Promise<boolean>;
