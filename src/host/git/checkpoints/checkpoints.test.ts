@@ -90,6 +90,15 @@ test("undo touches nothing that git ignores, by the rules from before the turn t
   expect(plan).toMatchObject({ restored: [], deleted: [], unchanged: ["secret.env", '"q".log'] });
 });
 
+test("a file that only the git folder's own rules ignored is not taken for a new one", async () => {
+  const root = temporaryRepository({ ".gitignore": "*.log\n" });
+  writeFiles(root, { ".git/info/exclude": "# Mine\nnotes\n", notes: "1" });
+  const { plan } = await undo(root, () =>
+    writeFiles(root, { ".git/info/exclude": "", notes: "2", new: "1" }),
+  );
+  expect(plan).toMatchObject({ deleted: ["new"], leftOut: ["notes"] });
+});
+
 test.skipIf(process.platform === "win32")("a git that is killed in the middle costs no file", async () => {
   const root = temporaryRepository({ a: "mine" });
   const programs = temporaryFolder();

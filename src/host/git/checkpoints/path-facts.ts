@@ -3,12 +3,13 @@ import { basename, join } from "node:path";
 import { filterInTurns, inTurns } from "../../waiting/in-turns.ts";
 import { quietGit } from "../command/run-git.ts";
 import { wholeAnswer } from "../command/whole-answer.ts";
+import { repositoryFolders } from "../repository.ts";
 import type { Difference } from "./compare-snapshots.ts";
 import { heldPaths, ignoredPaths, liesInOtherRepository } from "./git-paths.ts";
 import { isLeftOut } from "./new-files.ts";
 import { entryAt, standingAt } from "./standing-files.ts";
 import { ignoredThen, standingAsThen } from "./unpacked-snapshot.ts";
-import type { StoringRules, WorkingTree } from "./working-tree.ts";
+import { excludedNow, type StoringRules, type WorkingTree } from "./working-tree.ts";
 
 /** What is known of a path. */
 export interface Facts {
@@ -139,7 +140,11 @@ async function ignoredBefore(
   differences: ReadonlyMap<string, Difference>,
 ): Promise<Iterable<string>> {
   const isRuleFile = (path: string) => basename(path) === ".gitignore";
-  if (paths.length === 0 || ![...differences.keys()].some(isRuleFile)) return [];
+  const repository = await repositoryFolders(snapshot.repoRoot);
+  const excluded = new Set(repository && excludedNow(repository));
+  const hasOtherRules =
+    [...differences.keys()].some(isRuleFile) || snapshot.excluded.some((line) => !excluded.has(line));
+  if (paths.length === 0 || !hasOtherRules) return [];
   const files = (await filesIn(snapshot.repoRoot, snapshot.commit)).map(({ path }) => path);
   return ignoredThen(snapshot, files.filter(isRuleFile), paths);
 }

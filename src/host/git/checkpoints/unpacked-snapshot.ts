@@ -1,4 +1,4 @@
-import { lstat, mkdir, readFile, readlink, rm } from "node:fs/promises";
+import { lstat, mkdir, readFile, readlink, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { GitResult } from "../command/git-result.ts";
 import { runGit } from "../command/run-git.ts";
@@ -25,7 +25,7 @@ export interface UnpackedSnapshot {
 export async function unpackSnapshot(
   repository: RepositoryFolders,
   commit: string,
-  { ownBytes, storedWith }: StoringRules,
+  { ownBytes, storedWith }: Omit<StoringRules, "excluded">,
 ): Promise<UnpackedSnapshot> {
   // No filter that the folder names by now may change what was stored without it. An earlier version let them run.
   const settings = storedWith.length > 0 ? [...storedWith, ...(await ownFiltersOff(repository))] : [];
@@ -90,6 +90,13 @@ export async function ignoredThen(
   const ignored = await withFiles(snapshot, ruleFiles, async ({ placeOf }, { gitDir }, written) => {
     const folder = placeOf("");
     await mkdir(folder, { recursive: true });
+    if (snapshot.excluded.length > 0) {
+      // Rules in the project's own file count for more, so they come after these. The file may be a link.
+      const file = join(folder, ".gitignore");
+      const own = await readFile(file, "utf8").catch(() => "");
+      await rm(file, { force: true });
+      await writeFile(file, [...snapshot.excluded, own].join("\n"));
+    }
     return written.ok && ignoredPaths(folder, paths, { GIT_DIR: gitDir, GIT_WORK_TREE: folder });
   });
   return ignored || new Set(paths);

@@ -33,6 +33,7 @@ const ABANDONED_INDEX_MS = 60 * 60 * 1000;
 /** With more folders than this, checking them all would take longer than a new index. */
 const MAX_WATCHED_FOLDERS = 5000;
 const MAX_NOTES_BYTES = 8 * 1024 * 1024;
+const MAX_EXCLUDE_BYTES = 64 * 1024;
 /** If more files than this seem private, the drive gives every file the same mode, so none is noted. */
 const MAX_PRIVATE_FILES = 1000;
 /** These files decide which other files git takes, and how. */
@@ -44,6 +45,8 @@ export interface StoringRules {
   ownBytes: string[];
   /** Git's settings with which the files were stored. None are known of a snapshot of an earlier version. */
   storedWith: string[];
+  /** The lines of the git folder's own list of what git ignores. */
+  excluded: string[];
 }
 
 /** The stored working tree. */
@@ -124,7 +127,7 @@ export async function commitWorkingTree(
 }
 
 async function commit(
-  { commonGitDir }: RepositoryFolders,
+  repository: RepositoryFolders,
   git: IndexedGit,
   message: string,
   { ownersOnly, ownBytes, leftOut, storedWith }: Kept,
@@ -133,14 +136,27 @@ async function commit(
   const tree = written.stdout.trim();
   if (!written.ok || tree === "") return failed("write-tree", written);
   const noted = ownersOnly.length > 0 && ownersOnly.length <= MAX_PRIVATE_FILES;
-  const lists = { storedWith, ...(ownBytes?.length && { ownBytes }), ...(leftOut.length > 0 && { leftOut }) };
+  const excluded = excludedNow(repository);
+  const lists = {
+    storedWith,
+    ...(ownBytes?.length && { ownBytes }),
+    ...(leftOut.length > 0 && { leftOut }),
+    ...(excluded.length > 0 && { excluded }),
+  };
   const notes = [lists, ...(noted ? [ownersOnly] : [])];
   const text = [message, ...notes.map((note) => `\n${JSON.stringify(note)}`), ""].join("\n");
   try {
-    return { tree, commit: await writeCommit(join(commonGitDir, "objects"), tree, text) };
+    return { tree, commit: await writeCommit(join(repository.commonGitDir, "objects"), tree, text) };
   } catch (error) {
     return failed("commit-tree", { stderr: errorMessage(error) });
   }
+}
+
+/** The lines by which the git folder itself says what git ignores. No tree of files has them. */
+export function excludedNow({ commonGitDir }: RepositoryFolders): string[] {
+  const file = join(commonGitDir, "info/exclude");
+  const text = existsSync(file) && readBoundedFile(file, ({ size }) => size <= MAX_EXCLUDE_BYTES);
+  return text ? (text.toString("utf8").match(/^[^#\s].*/gm) ?? []) : [];
 }
 
 /** What git does not store about a commit's files, so that the message tells it. */
@@ -154,6 +170,7 @@ export async function notedFiles(
   return {
     ...{ ownersOnly: texts(notes.at(-1)), ownBytes: all("ownBytes"), leftOut: all("leftOut") },
     storedWith: all("storedWith").filter((setting) => STORING_SETTING.test(setting)),
+    excluded: all("excluded"),
   };
 }
 
