@@ -16,6 +16,8 @@ import { isForOwnerOnly, notedFiles } from "./working-tree.ts";
 
 /** When this many files have failed one by one, the cause is a common one: stop trying them singly. */
 const MAX_SINGLE_FAILURES = 100;
+/** Each is open meanwhile, and systems limit how many files may be. */
+const FLUSHED_AT_ONCE = 100;
 
 /**
  * Changes the working tree only: the index, the branches and whatever the plan does not name stay. A file that
@@ -51,7 +53,9 @@ export async function applyRestore(
         paths.map(snapshot.placeOf),
         (file) => entryAt(file)?.isFile() === true,
       );
-      await Promise.all(files.map((file) => flushed(file)));
+      for (let place = 0; place < files.length; place += FLUSHED_AT_ONCE) {
+        await Promise.all(files.slice(place, place + FLUSHED_AT_ONCE).map((file) => flushed(file)));
+      }
       for (const path of paths) {
         await attempt(path, "não foi possível restaurar", () => {
           const keptAs = plan.renamed?.get(path);
