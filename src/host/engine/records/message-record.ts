@@ -69,7 +69,8 @@ export function takeBackUnsent(engine: Engine, session: LiveSession, run: TurnRu
   const steered = run.steering.flatMap((message) => message.recordedTurn ?? []);
   const own = run.sent || run.recordedTurn === undefined ? [] : [run.recordedTurn];
   const requests = withdraw(engine, session.id, [...own, ...steered]);
-  for (const request of requests) {
+  // Pages put each before what stands in the console, so the last one goes first.
+  for (const request of requests.toReversed()) {
     engine.emit(session.id, { type: "request-returned", request }, run.turnId);
   }
 }
