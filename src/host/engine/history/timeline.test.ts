@@ -213,6 +213,24 @@ test("a message for the running turn is told until the conversation has it, once
   expect(await told()).toEqual([["one", "two"], ["2: three"]]);
 });
 
+test.each(["the agent ends", "the host quits"])(
+  "when %s, what the agent was writing stays, also if messages wait for it",
+  async (end) => {
+    host = new TestEngine();
+    const { id, child } = await host.start({ prompt: "one" });
+    for (const message of ["two", "three"]) await host.engine.steer(id, message, { turnIndex: 1 });
+    const begun = { type: "text_end", contentIndex: 0, content: "I'll write" };
+    child.write({ type: "message_update", assistantMessageEvent: begun });
+    if (end === "the agent ends") child.kill();
+    else await host.engine.dispose();
+    const { entries, unsent = [] } = await host.another().timeline(id);
+    expect(entries.slice(0, 2)).toMatchObject([{ text: "one" }, { text: "I'll write", cutOff: true }]);
+    // A page puts each one before those that came back already.
+    const returned = host.of("request-returned").map(({ request }) => request);
+    expect([...unsent, ...returned.toReversed()].map(({ text }) => text)).toEqual(["two", "three"]);
+  },
+);
+
 test("what was told beside the conversation is told again by the next host, in its place", async () => {
   host = new TestEngine();
   const { id, child } = await host.start({ prompt: "one" });

@@ -6,13 +6,24 @@ import type { TimelineItem } from "../../../shared/timeline/timeline-item.ts";
 import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
 import type { TurnOutcome, TurnRun } from "../state/turns/turn-run.ts";
-import { lastRecorded } from "./message-record.ts";
+import type { TurnRecord } from "./turn-records.ts";
 
 // The harness's conversation only contains messages and tool calls. The other events of a turn that pages show are
 // stored in the turn's record, for pages that open the conversation later.
 
 const MAX_TOLD = 100;
 const MAX_TOLD_CHARACTERS = 65_536;
+
+/**
+ * The `recordedTurn` of the message on which the agent works. Messages that it has not taken up yet follow it; their
+ * records go when they are given back.
+ */
+function turnAtWork({ turns, table }: Engine, sessionId: string, run = table.current(sessionId)?.run) {
+  const records = [...turns.read(sessionId)];
+  const isAtWork = ([turn, { unsent }]: [number, TurnRecord]) =>
+    !run || unsent === undefined || turn === run.recordedTurn;
+  return records.findLast(isAtWork)?.[0];
+}
 
 /** Stores an event in the turn's record if the conversation won't contain it. */
 export function keepEvent(engine: Engine, sessionId: string, event: AgentEvent): void {
@@ -27,7 +38,7 @@ export function keepEvent(engine: Engine, sessionId: string, event: AgentEvent):
 
 export function keepItem(engine: Engine, sessionId: string, itemOf: (partId: string) => TimelineItem): void {
   const { turns, histories, childOnly } = engine;
-  const turn = lastRecorded(engine, sessionId);
+  const turn = turnAtWork(engine, sessionId);
   if (turn === undefined || childOnly) return;
   const { told = [] } = turns.read(sessionId).get(turn) ?? {};
   const at = Date.now();
@@ -40,7 +51,7 @@ export function keepItem(engine: Engine, sessionId: string, itemOf: (partId: str
 /** Stores which call the person refused, since the conversation only says that the call failed. */
 export function keepRefusal(engine: Engine, { id, tools }: LiveSession, request: PermissionRequest): void {
   const call = callAskedFor(tools.all(), request);
-  const turn = lastRecorded(engine, id);
+  const turn = turnAtWork(engine, id);
   if (!call || turn === undefined) return;
   const { refused = [] } = engine.turns.read(id).get(turn) ?? {};
   engine.turns.add(id, turn, { refused: [...refused, call.callId] });
@@ -53,7 +64,7 @@ export function keepEnd(
   outcome: TurnOutcome,
   message?: string,
 ): void {
-  const turn = lastRecorded(engine, id);
+  const turn = turnAtWork(engine, id, run);
   // A request that never reached the agent is removed from the conversation.
   const hasRequest = run.sent || (run.cancelled && run.delegated);
   if (turn === undefined || !hasRequest) return;
