@@ -39,7 +39,8 @@ export function createSending(options: SendingOptions): Sending {
     if (!isRunning(session)) return start(session, writing, startOptions);
     // A session without an id can't take messages yet.
     if (settings.current.peek().followUpBehavior === "interrupt" && session.id.peek() !== null) {
-      session.delivering.value = [...session.delivering.peek(), writing];
+      const sent = { ...writing, sentAt: options.now() };
+      session.delivering.value = [...session.delivering.peek(), sent];
       try {
         await steer(options, session, writing);
         return;
@@ -47,7 +48,7 @@ export function createSending(options: SendingOptions): Sending {
         // The turn has just ended or takes no more messages: start a new turn.
         if (session.status.peek() === "done") return send(session, writing, startOptions);
       } finally {
-        session.delivering.value = session.delivering.peek().filter((other) => other !== writing);
+        session.delivering.value = session.delivering.peek().filter((other) => other !== sent);
       }
     }
     queue(session, writing);

@@ -297,5 +297,10 @@ function readWriting(value: unknown): Writing {
   });
   // Checked by the host.
   const intent = record?.intent as AgentIntent | undefined;
-  return { text: str(record?.text), references, attachments, ...(intent && { intent }) };
+  const sentAt = asNumber(record?.sentAt);
+  return {
+    ...{ text: str(record?.text), references, attachments },
+    ...(intent && { intent }),
+    ...(sentAt && { sentAt }),
+  };
 }

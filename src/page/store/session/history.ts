@@ -167,12 +167,23 @@ function showWaiting(session: Session, messages: readonly WaitingMessage[], now:
   }
 }
 
-/** Requests may still stand in the console, if the page before was ended right after they were sent. */
+/**
+ * Requests may still stand in the console, or wait for the end of the turn, if the page before was ended right after
+ * they were sent.
+ */
 function takeOutSent(session: Session): void {
+  const requests = session.turns.peek().flatMap(({ request }) => request ?? []);
+  const waiting = session.followUps.peek();
+  const left = waiting.filter((writing) => {
+    const { sentAt = Number.POSITIVE_INFINITY } = writing;
+    const sent = requestOf(writing).text.trim();
+    return !requests.some(({ text, at = 0 }) => at >= sentAt && text.trim() === sent);
+  });
+  if (left.length < waiting.length) session.followUps.value = left;
   const { writtenAt = Number.POSITIVE_INFINITY } = session;
   delete session.writtenAt;
-  for (const { request } of session.turns.peek()) {
-    if (request?.at && request.at > writtenAt - STORED_AFTER_MS) takeOut(session, writingOf(request));
+  for (const request of requests) {
+    if (request.at && request.at > writtenAt - STORED_AFTER_MS) takeOut(session, writingOf(request));
   }
 }
 

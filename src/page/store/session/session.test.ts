@@ -199,6 +199,20 @@ test("a message that waits for the running agent is shown by a window that has n
   expect(shown(session)).toEqual(whole);
 });
 
+test("a message that reached the running agent as the page was loaded anew is not sent again after the turn", async () => {
+  const waiting = [{ text: "Second", turnIndex: 1, at: 6 }];
+  const { sessions, layout } = openWorkbench({
+    "sessions/list": { sessions: [{ ...META, status: "running" }] },
+    "sessions/timeline": { entries: [user(0, "First")], waiting },
+  });
+  const later = { text: "Second", references: [], attachments: [] };
+  layout.keepFollowUps("s1", [{ ...later, sentAt: 5 }, later]);
+  await sessions.refresh(true);
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  expect([shown(session), session.followUps.value]).toEqual([[["First"], ["Second"]], [later]]);
+});
+
 test("a turn that ends while its history is read is read once more", async () => {
   const entries: TimelineItem[] = [user(0, "First")];
   const { sessions, send, requests } = openWorkbench({

@@ -14,6 +14,8 @@ export interface Writing {
   attachments: readonly AttachmentReference[];
   /** Why the page has written this text. Removed when the person takes it back into the console. */
   intent?: AgentIntent;
+  /** When the page sent it into a running turn, as long as the host has not answered. */
+  sentAt?: number;
 }
 
 /** A sent request, in which references are links. */
