@@ -87,6 +87,28 @@ test("a host where something works is looked for until it is back, and tells wha
   await becomes("connected");
 });
 
+test("a request that is stopped while its host is away ends there as soon as that is back", async () => {
+  const desktop = world.desktop();
+  const { id, cwd } = await attach(desktop);
+  const started = start(desktop, cwd, "stopped", "rode `sleep 60`").catch(() => undefined);
+  // The host gets the request, but no word of it comes back.
+  await new Promise((done) => setTimeout(done, 5));
+  world.host.isReachable = false;
+  world.host.cut();
+  // Longer than the workspace itself tries.
+  await new Promise((done) => setTimeout(done, 1200));
+  await desktop.harness.cancel("draft-stopped");
+  await started;
+  world.host.isReachable = true;
+  await vi.waitUntil(() => desktop.workspaces.get(id)?.status === "connected", { timeout: 10_000 });
+  const connection = await desktop.workspaces.connection(id);
+  const isRunning = async () => {
+    const there = (await connection.request("agent/sessions")) as { draftId: string; running: boolean }[];
+    return there.some(({ draftId, running }) => draftId === "draft-stopped" && running);
+  };
+  await vi.waitFor(async () => expect(await isRunning()).toBe(false));
+});
+
 test("a start whose answer was lost is found again, and runs once", async () => {
   const desktop = world.desktop();
   const { cwd } = await attach(desktop);

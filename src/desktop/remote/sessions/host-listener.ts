@@ -25,7 +25,7 @@ interface Binding {
 }
 
 interface HostListenerOptions {
-  workspaces: Pick<RemoteWorkspaces, "list" | "get" | "connection" | "subscribeStatus">;
+  workspaces: Pick<RemoteWorkspaces, "list" | "get" | "connection" | "isHeld" | "subscribeStatus">;
   records: RemoteSessionRecords;
   starts: PendingStarts;
   progress: SessionProgress;
@@ -48,22 +48,17 @@ export class HostListener {
   constructor(sink: AgentSink, options: HostListenerOptions) {
     this.#sink = sink;
     this.#options = options;
-    const { workspaces, progress, lookEveryMs } = options;
-    // A failure is reported to the next request that needs the connection.
-    const connect = (id: string) => void this.connection(id).catch(() => undefined);
+    const { workspaces, progress } = options;
     const follow = ({ id, status }: RemoteWorkspace) => {
-      clearTimeout(this.#looks.get(id));
-      if (status === "connected") connect(id);
-      // The person waits for agents that are at work on the lost host, and no request may come that would reconnect.
-      const working = progress.runningIn(id);
-      const isAwaited = status === "error" && (working.length > 0 || this.#stoppedIn(id).length > 0);
-      if (isAwaited) this.#looks.set(id, setTimeout(connect, lookEveryMs, id).unref());
+      if (status === "connected") this.#connect(id);
+      this.#lookLater(id);
       // The folder was given up, so no event will end these sessions.
-      if (!workspaces.get(id)) for (const session of working) this.#tellStatus(session, "idle");
+      if (!workspaces.get(id))
+        for (const session of progress.runningIn(id)) this.#tellStatus(session, "idle");
     };
     this.#unsubscribe = workspaces.subscribeStatus(follow);
     for (const { id, status } of workspaces.list()) {
-      if (status === "connected" || progress.runningIn(id).length > 0) connect(id);
+      if (status === "connected" || progress.runningIn(id).length > 0) this.#connect(id);
     }
   }
 
@@ -98,6 +93,23 @@ export class HostListener {
     for (const { unsubscribe } of this.#bindings.values()) unsubscribe();
   }
 
+  /** A failure is reported to the next request that needs the connection. */
+  #connect = (workspaceId: string) => void this.connection(workspaceId).catch(() => undefined);
+
+  /**
+   * Plans to look for a lost host again if the person waits for agents there to go on or to stop: no request may come
+   * that would reconnect.
+   */
+  #lookLater(workspaceId: string): void {
+    const { workspaces, progress, lookEveryMs } = this.#options;
+    clearTimeout(this.#looks.get(workspaceId));
+    const { status = "" } = workspaces.get(workspaceId) ?? {};
+    const isLost = ["error", "disconnected"].includes(status) && workspaces.isHeld(workspaceId);
+    const isAwaited = progress.runningIn(workspaceId).length > 0 || this.#stoppedIn(workspaceId).length > 0;
+    if (!isLost || !isAwaited) return;
+    this.#looks.set(workspaceId, setTimeout(this.#connect, lookEveryMs, workspaceId).unref());
+  }
+
   #bind(workspaceId: string, connection: RemoteConnection): Binding {
     this.#bindings.get(workspaceId)?.unsubscribe();
     const binding: Binding = {
@@ -126,7 +138,7 @@ export class HostListener {
       await connection.request("agent/cancelDraft", { draftId, turnId });
     } catch (error) {
       // Without an answer, the next connection tells it again.
-      if (!(error instanceof RemoteRpcError)) return;
+      if (!(error instanceof RemoteRpcError)) return this.#lookLater(pending.workspaceId);
       this.#stopped.delete(pending);
       throw error;
     }
