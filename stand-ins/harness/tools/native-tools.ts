@@ -1,4 +1,4 @@
-import { type JsonRecord, parseJson } from "../../../src/shared/text/json-values.ts";
+import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
 import type { ToolDefinition, ToolResult } from "../conversation/records.ts";
 import { type CommandGuard, runCommand } from "./bash.ts";
 import { editFile, readFileText, writeFileText } from "./files.ts";
@@ -154,31 +154,6 @@ const NATIVE_NAMES = new Set([
 export function isNativeTool(name: string): boolean {
   return NATIVE_NAMES.has(name);
 }
-
-/**
- * The first error in a call's arguments, as a text for the model. Only the parts of JSON Schema used above are
- * checked. Some models send null or 0 for unused arguments, and numbers, booleans or lists as texts: these are corrected.
- */
-export function argumentFault(parameters: JsonRecord, args: JsonRecord): string | undefined {
-  const properties = parameters.properties as Record<string, JsonRecord>;
-  for (const [name, value] of Object.entries(args)) {
-    const { type, minimum = 0, maximum = Number.POSITIVE_INFINITY, description } = properties[name] ?? {};
-    if (!type) return `There is no argument "${name}", only ${Object.keys(properties).join(", ")}.`;
-    if (value === null || (type === "integer" && Number(value) < Number(minimum))) delete args[name];
-    else if (type === "integer" && Number(value) > Number(maximum))
-      return `The argument "${name}" must be at most ${maximum}. ${description}`;
-    else if (type === "integer" && /^\d+$/.test(String(value))) args[name] = Number(value);
-    else if (type !== "string" && typeof value === "string" && typeOf(parseJson(value)) === type)
-      args[name] = parseJson(value);
-    else if (type !== typeOf(value)) {
-      return `The argument "${name}" must be of type ${type}.`;
-    }
-  }
-  const missing = (parameters.required as string[]).find((name) => args[name] === undefined);
-  return missing && `The argument "${missing}" is missing.`;
-}
-
-const typeOf = (value: unknown) => (Array.isArray(value) ? "array" : typeof value);
 
 async function askPerson(args: JsonRecord, { ask }: CallSurroundings): Promise<ToolResult> {
   const options = ((args.options as unknown[] | undefined) ?? []).map(String).filter(Boolean);

@@ -1,14 +1,10 @@
 import { asRecord, type JsonRecord, str } from "../../../src/shared/text/json-values.ts";
 import { failedResult, type ToolResult, textResult } from "../conversation/records.ts";
 
-const STATES: unknown[] = ["pending", "active", "done"];
-
 /** Returns the plan as a check list in the form that the workbench reads. */
 export function writePlan(args: JsonRecord): ToolResult {
   const items = (args.items as unknown[]).map(asRecord);
   if (!items.every((item) => str(item?.text).trim() !== "")) return failedResult("Every item needs a text.");
-  const strange = items.find((item) => !STATES.includes(item?.status ?? "pending"));
-  if (strange) return failedResult(`The status must be one of ${STATES.join(", ")}, not ${strange.status}.`);
   const done = items.filter((item) => item?.status === "done").length;
   const lines = items.map((item) => {
     const text = str(item?.text).replace(/\s+/g, " ").trim();

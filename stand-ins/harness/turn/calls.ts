@@ -1,6 +1,7 @@
 import { homedir } from "node:os";
 import { isGitsOwn, pathInside } from "../../../src/host/files/path-containment.ts";
 import { aroundChange, editedTexts } from "../../../src/host/harness/history/tool-result.ts";
+import { isMcpToolName } from "../../../src/shared/permissions/mcp-tool-names.ts";
 import {
   asArray,
   asNumber,
@@ -17,8 +18,9 @@ import {
   textResult,
 } from "../conversation/records.ts";
 import { sendFrame } from "../output.ts";
-import type { Session } from "../session.ts";
-import { argumentFault, type CallSurroundings, NATIVE_TOOLS } from "../tools/native-tools.ts";
+import type { HostTool, Session } from "../session.ts";
+import { argumentFault } from "../tools/arguments.ts";
+import { type CallSurroundings, NATIVE_TOOLS } from "../tools/native-tools.ts";
 import { fitting } from "./results.ts";
 
 const MAX_SHOWN_COMMAND = 200;
@@ -125,8 +127,8 @@ async function resultOf(
   };
   try {
     if (run) return await run(report);
-    if (session.hostTools.some(({ name }) => name === call.name))
-      return await callHost(session, call, signal);
+    const tool = session.hostTools.find(({ name }) => name === call.name);
+    if (tool) return await callHost(session, tool, call, signal);
     return await runNative(session, call, signal, report);
   } catch (error) {
     if (signal.aborted) return failedResult("The run was stopped during this call.");
@@ -181,16 +183,28 @@ function shortened(text: string): string {
   return `${text.slice(0, half)}[…${text.length - 2 * half}ch elided…]${text.slice(-half)}`;
 }
 
-async function callHost(session: Session, call: ToolCallPart, signal: AbortSignal): Promise<ToolResult> {
-  const { id: toolCallId, name: toolName, arguments: args } = call;
+async function callHost(
+  session: Session,
+  tool: HostTool,
+  call: ToolCallPart,
+  signal: AbortSignal,
+): Promise<ToolResult> {
+  const { id: toolCallId, name: toolName } = call;
+  // Corrected in a copy, since the server must get back the call as it was stored.
+  const args = structuredClone(call.arguments);
+  const fault = argumentFault(tool.parameters, args);
   const frame = { type: "host_tool_call", toolName, toolCallId, arguments: args };
   const answer = await session.requests.ask(frame, signal);
   if (!answer) return failedResult("The call was cancelled.");
   const result = asRecord(answer.result);
   const details = asRecord(result?.details);
+  const isError = answer.isError === true;
+  const content = (asArray(result?.content) ?? []).flatMap((part) => readPart(asRecord(part)) ?? []);
+  // The workbench only says that the arguments are invalid. Connectors say why themselves.
+  if (isError && fault && !isMcpToolName(toolName)) content.push({ type: "text", text: fault });
   return {
-    content: (asArray(result?.content) ?? []).flatMap((part) => readPart(asRecord(part)) ?? []),
-    isError: answer.isError === true,
+    content,
+    isError,
     ...(details ? { details } : {}),
   };
 }
@@ -217,8 +231,7 @@ async function runNative(
   const tool = NATIVE_TOOLS.find(({ name }) => name === call.name);
   if (!tool || !session.start.tools.includes(call.name))
     return failedResult(`There is no tool "${call.name}".`);
-  // Corrected in a copy, since the server must get back the call as it was stored.
-  const args = { ...call.arguments };
+  const args = structuredClone(call.arguments);
   const fault = argumentFault(tool.parameters, args) ?? homeFault(args);
   if (fault) return failedResult(fault);
   const surroundings: CallSurroundings = {

@@ -1,0 +1,51 @@
+import { expect, test } from "vitest";
+import { BROWSER_HOST_TOOL } from "../../../src/host/tools/browser.ts";
+import { parseBrowserAction } from "../../../src/host/tools/browser-action.ts";
+import { ASK_USER_QUESTION_HOST_TOOL, questionFromTool } from "../../../src/host/tools/question.ts";
+import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
+import { argumentFault } from "./arguments.ts";
+import { NATIVE_TOOLS } from "./native-tools.ts";
+
+test("a time limit in milliseconds is refused, since the command could block the agent for hours", () => {
+  const { parameters = {} } = NATIVE_TOOLS.find(({ name }) => name === "bash") ?? {};
+  expect(argumentFault(parameters, { command: "npm test", timeout: 120_000 })).toMatch(/seconds/i);
+  expect(argumentFault(parameters, { command: "npm test", timeout: 3600 })).toBeUndefined();
+});
+
+test("lists and truth values that a model writes as texts are understood", () => {
+  const { parameters = {} } = NATIVE_TOOLS.find(({ name }) => name === "todo") ?? {};
+  const args = { items: '[{"text":"One.","status":"done"}]' };
+  expect(argumentFault(parameters, args)).toBeUndefined();
+  expect(args.items).toEqual([{ text: "One.", status: "done" }]);
+  expect(argumentFault(parameters, { items: "One." })).toMatch(/array/);
+  expect(argumentFault(parameters, { items: [{ text: "One.", status: "completed" }] })).toMatch(
+    /items\[0\]\.status.*pending, active, done/,
+  );
+});
+
+const unused = { url: "", text: null, values: [], checked: null, width: 0 };
+test.each<[string, JsonRecord]>([
+  ["unused arguments", { ...unused, action: "read_page", tabId: "1" }],
+  ["an object as a text", { action: "click", tabId: "1", target: '{"ref":"e1","revision":2}' }],
+  ["a number as a text", { action: "fill", tabId: "1", target: { ref: "e1", revision: "2" }, text: "" }],
+])("the browser understands %s", (_, args) => {
+  expect(argumentFault(BROWSER_HOST_TOOL.parameters, args)).toBeUndefined();
+  expect(parseBrowserAction(args, "session")).toMatchObject({ tabId: "1" });
+});
+
+test("a model's question reaches the person, or the model learns what is wrong with it", () => {
+  const { parameters } = ASK_USER_QUESTION_HOST_TOOL;
+  const questions = JSON.stringify([{ question: "Which?", header: null, options: [{ label: "A" }] }]);
+  const args = { questions };
+  expect(argumentFault(parameters, args)).toBeUndefined();
+  expect(questionFromTool(args, { id: "1", sessionID: "1" }).questions).toHaveLength(1);
+  const header = "Longer than thirty characters are";
+  expect(argumentFault(parameters, { questions: [{ question: "Which?", header }] })).toMatch(/header.*30/);
+});
+
+test("a connector gets null where it may be null", () => {
+  const id = { anyOf: [{ type: "string" }, { type: "null" }] };
+  const args = { id: null, text: "5", any: "{}" };
+  expect(argumentFault({ properties: { id, text: { type: "string" }, any: {} } }, args)).toBeUndefined();
+  expect(args).toEqual({ id: null, text: "5", any: "{}" });
+});
