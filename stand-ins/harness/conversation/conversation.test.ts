@@ -29,3 +29,16 @@ test("a conversation with more pictures than fit into a text is opened, and show
   expect(opened.modelMessages()).toEqual([message]);
   expect(opened.page(1, undefined)?.messages).toEqual([{ ...message, content: [{ ...picture, data: "" }] }]);
 });
+
+test("going back to a request between two summaries keeps the first", () => {
+  const folder = mkdtempSync(join(tmpdir(), "conversation-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const written = Conversation.create(folder, folder);
+  for (const content of ["One", "Two", "Three", "Four"])
+    written.append({ role: "user", content, timestamp: 1 });
+  written.compact("About one", 1, 0);
+  written.compact("About one to three", 3, 0);
+  const opened = Conversation.open(written.file);
+  const branch = opened.branch(folder, opened.entries[2]?.id ?? "");
+  expect(branch?.modelMessages().map(({ content }) => content)).toEqual(["About one", "Two"]);
+});

@@ -40,7 +40,8 @@ export class Conversation {
   #written = false;
   /** Whether the last line is incomplete because the disk was full. */
   #isCut = false;
-  #compaction: Compaction | undefined;
+  /** All of them, since the person may go back to a request before the last one. */
+  #compactions: Compaction[] = [];
 
   constructor(file: string, id: string, cwd: string) {
     this.file = file;
@@ -82,8 +83,8 @@ export class Conversation {
     const branch = Conversation.create(directory, this.#cwd);
     branch.#createFile();
     for (const { message } of this.entries.slice(0, end)) branch.append(message);
-    if (this.#compaction && this.#compaction.from <= end) {
-      branch.#shorten({ ...this.#compaction, at: Math.min(this.#compaction.at, end) });
+    for (const compaction of this.#compactions) {
+      if (compaction.from <= end) branch.#shorten({ ...compaction, at: Math.min(compaction.at, end) });
     }
     return branch;
   }
@@ -159,7 +160,11 @@ export class Conversation {
 
   #shorten(compaction: Compaction): void {
     this.#write({ type: "compaction", ...compaction });
-    this.#compaction = compaction;
+    this.#compactions.push(compaction);
+  }
+
+  get #compaction(): Compaction | undefined {
+    return this.#compactions.at(-1);
   }
 
   /** The size of the next request in tokens, as far as the model's server has reported it. */
@@ -184,7 +189,7 @@ export class Conversation {
       const at = asNumber(record.at) ?? from;
       // Older summaries leave out everything that was refused.
       const spared = asNumber(record.spared) ?? this.entries[from - 1]?.message.timestamp ?? 0;
-      this.#compaction = { from, at, summary: String(record.summary), spared };
+      this.#compactions.push({ from, at, summary: String(record.summary), spared });
     }
   }
 
