@@ -10,7 +10,7 @@ import { ModelFailure } from "./event-stream.ts";
 import { type HistoryForm, milderForms, sendable } from "./history.ts";
 import { answerLimit } from "./limits.ts";
 import { askMessages } from "./messages.ts";
-import { isTooLong, learnFrom } from "./refusals.ts";
+import { exceedsMinute, isTooLong, learnFrom } from "./refusals.ts";
 import { askResponses } from "./responses.ts";
 import { withoutSchema, withShortDescriptions } from "./tool-schemas.ts";
 
@@ -48,6 +48,7 @@ const PAUSES = [0, 2, 4, 8, 15, 30, 60, 60, 60].map((seconds) => seconds * 1000)
 const FIRST_PAUSE_MS = 1000;
 /** If a server asks for a longer wait, the request fails at once. */
 const MAX_PAUSE_MS = 10 * 60_000;
+const MINUTE_MS = 60_000;
 /** A shorter wait isn't shown. */
 const QUIET_MS = 2500;
 
@@ -66,13 +67,16 @@ export async function askModel(
   let form: HistoryForm = {};
   let waited = 0;
   for (let attempt = 0; ; attempt++) {
+    const request = requestOf(question, form);
     try {
-      const outcome = await PROTOCOLS[model.api](requestOf(question, form), draft, signal);
+      const outcome = await PROTOCOLS[model.api](request, draft, signal);
       draft.closeAll();
       Object.assign(model, form);
       return outcome;
-    } catch (error) {
-      if (signal.aborted || !(error instanceof ModelFailure)) throw error;
+    } catch (failure) {
+      if (signal.aborted || !(failure instanceof ModelFailure)) throw failure;
+      // Parts that the server still has from before don't count everywhere, so a shorter wait often helps.
+      const error = waited < MINUTE_MS ? failure : withSize(failure, request);
       const isShown = draft.content.length > 0;
       if (!isShown && error.refused && learnFrom(error.message, question)) continue;
       const milder = nextForm(forms, error, isShown);
@@ -98,6 +102,12 @@ export async function askModel(
       });
     }
   }
+}
+
+/** The same error, as a refusal if the request is longer than what the person's account can send in a minute. */
+function withSize(error: ModelFailure, { instructions, messages, tools }: Question): ModelFailure {
+  const isTooLong = exceedsMinute(error.message, estimatedTokens([instructions, ...messages, ...tools]));
+  return isTooLong ? new ModelFailure(error.message, undefined, "conversation") : error;
 }
 
 /** The form of the conversation to try after this error, if another one may help. */

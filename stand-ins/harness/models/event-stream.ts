@@ -263,7 +263,8 @@ async function refusal(
   const reason = withoutSecrets(errorText(body) + asked, sent);
   // Some servers also answer 429 to a request that is too long for the person's account at any time.
   const isTooLong = status === 429 && /request too large|tokens must be reduced/i.test(reason);
-  const isBusy = isPassing(status) && !isTooLong;
+  // This one means an account without credit, unlike other limits.
+  const isBusy = isPassing(status) && !isTooLong && !/insufficient.quota/i.test(body);
   const isMiswritten = REFUSALS.has(status) && MISWRITTEN_CALL.test(body);
   // Some routers have each request examined first.
   const isFlagged = status === 403 && /flagged/i.test(reason);

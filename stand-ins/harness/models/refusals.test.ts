@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { errorText, failureIn } from "./event-stream.ts";
-import { answerLimitIn, contextSizeIn } from "./refusals.ts";
+import { answerLimitIn, contextSizeIn, exceedsMinute } from "./refusals.ts";
 
 test.each([
   ["400: max_tokens: 32000 > 8192, which is the maximum allowed number of output tokens", 8192],
@@ -19,6 +19,14 @@ test.each([
   ["Request too large for m on tokens per minute (TPM): Limit 6000, Requested 9000", 6000],
   ["max_tokens: 32000 > 8192, which is the maximum allowed number of output tokens", undefined],
 ])("%s", (refusal, size) => expect(contextSizeIn(refusal)).toBe(size));
+
+test.each([
+  ["This request would exceed your rate limit of 30,000 input tokens per minute.", true],
+  ["Rate limit reached on tokens per min (TPM): Limit 30000, Used 9000, Requested 34000.", true],
+  ["This request would exceed your rate limit of 8,000 output tokens per minute.", false],
+  ["This request would exceed your rate limit of 450,000 input tokens per minute.", false],
+  ["Too many requests", false],
+])("%s", (refusal, isTooLong) => expect(exceedsMinute(refusal, 34_000)).toBe(isTooLong));
 
 test("an error in a list is told in its own words", () => {
   const error = { code: 400, message: "API key not valid.", status: "INVALID_ARGUMENT" };

@@ -58,7 +58,9 @@ const NO_PICTURES =
 /** Whether a server refuses a request for its length, so that only a shorter one helps. */
 export function isTooLong(refusal: string): boolean {
   if (/string too long/i.test(refusal)) return false;
-  return /context.(?:length|window|size|limit)|too.(?:long|large)|max\w* length/i.test(refusal);
+  return /context.(?:length|window|size|limit)|too.(?:long|large)|max\w* length|tokens per min/i.test(
+    refusal,
+  );
 }
 
 /** The parts of a request that a conversation works without, and the words of servers that refuse them. */
@@ -79,11 +81,20 @@ export function contextSizeIn(refusal: string): number | undefined {
 }
 
 const MIN_CONTEXT = 2000;
+const MINUTE_LIMITS = [/tokens per min\D*limit\D{0,5}(\d+)/i, /limit\D{0,5}(\d+) (?:input )?tokens per min/i];
 const CONTEXT_SIZES = [
   /(?:\+ \d+|\d tokens) > (\d+)/,
   /(?:context (?:length|window|size)|tokens allowed)\D{0,20}(?<![\w.-])(\d+)(?![\w-])/i,
-  /tokens per min\D*limit\D{0,5}(\d+)/i,
+  ...MINUTE_LIMITS,
 ];
+
+/** Whether a request may be longer than what the account can send in a minute. */
+export function exceedsMinute(refusal: string, tokens: number): boolean {
+  const limit = MINUTE_LIMITS.map((words) => words.exec(withoutCommas(refusal))?.[1]).find(Boolean);
+  // An estimate may be a quarter too low.
+  return limit !== undefined && tokens > 0.75 * Number(limit);
+}
+
 const withoutCommas = (text: string) => text.replace(/(\d),(?=\d{3}\b)/g, "$1");
 
 /** Finds the maximum length of an answer in a server's refusal, since people can't know that number. */
