@@ -135,6 +135,7 @@ test("a search finds what there is, but for what is ignored", async () => {
       .sort();
   expect(await places({ pattern: "agulha" })).toEqual(["lib/x.ts", "src/a.ts", "src/old.pas"]);
   expect(await said("grep", { pattern: "a[çc]ão", files: "*.pas" })).toBe("src/old.pas:1: uma agulha: ação");
+  expect(await said("grep", { pattern: "ação", files: "*.pas,*.txt" })).toMatch(/^No file.*,\*\.txt/);
   expect(await places({ pattern: "AÇÃO", ignore_case: true, files: "**/*.ts" })).toEqual([
     "lib/x.ts",
     "src/a.ts",

@@ -39,7 +39,7 @@ export async function findFiles(args: JsonRecord, surroundings: CallSurroundings
   const { base, place } = placeOf(args.path, surroundings);
   const given = String(args.pattern).replace(/^\.\//, "");
   const pattern = given.startsWith(`${place.folder}/`) ? given.slice(place.folder.length + 1) : given;
-  const files = await lookIn(place, anywhere(pattern), signal, (one, part) => filesIn(one, part, signal));
+  const files = await lookIn(place, anywhere(pattern), signal, filesIn);
   const found = [...new Set(files)].flatMap((file) => {
     const status = statSync(file, { throwIfNoEntry: false });
     return status?.isFile() ? [{ file, changed: status.mtimeMs }] : [];
@@ -71,7 +71,8 @@ export async function searchText(args: JsonRecord, surroundings: CallSurrounding
   const text = String(args.pattern);
   const western = inWesternBytes(text);
   const notes = new Set<string>();
-  const found = await lookIn(place, anywhere(String(args.files ?? "**")), signal, async (one, files) => {
+  const names = anywhere(String(args.files ?? "**"));
+  const found = await lookIn(place, names, signal, async (one, files) => {
     const paths = one.name ? [`:(literal)${one.name}`] : pathsOf(files);
     const how = one.kind === "repository" ? ["--untracked"] : outside(one.kind);
     const search = {
@@ -95,7 +96,12 @@ export async function searchText(args: JsonRecord, surroundings: CallSurrounding
     return (await Promise.all(looks)).flat();
   });
   const hits = [...new Set(found.map(({ file, rest }) => `${shown(file, base)}:${rest}`))];
-  if (hits.length === 0) return textResult(["No matches.", ...notes].join("\n"));
+  if (hits.length === 0) {
+    // The model might take a wrong pattern for a proof that nothing uses a function.
+    const searched = args.files && !place.name ? await lookIn(place, names, signal, filesIn) : undefined;
+    if (searched?.length === 0) return textResult(`No file here matches "${args.files}".`);
+    return textResult(["No matches.", ...notes].join("\n"));
+  }
   let size = 0;
   const fitting = hits.filter((hit, index) => {
     size += hit.length;
@@ -199,7 +205,7 @@ async function matchingLines(pattern: string, kind: "P" | "E", locale: string, s
   return { hits, complaint: complaint.replaceAll(ANY_LINE_END, "").trim() };
 }
 
-type Look<Found> = (place: Place, pattern: string) => Promise<Found[]>;
+type Look<Found> = (place: Place, pattern: string, signal: AbortSignal) => Promise<Found[]>;
 
 /** Most places are repositories, so the search begins before git has confirmed it. */
 async function lookIn<Found>(place: Place, pattern: string, signal: AbortSignal, look: Look<Found>) {
@@ -218,7 +224,7 @@ async function everywhere<Found>(
 ): Promise<Found[]> {
   const isWhole = place.kind === "repository" && !place.name;
   const [own, names] = await Promise.all([
-    look(place, pattern),
+    look(place, pattern, signal),
     isWhole ? git(["ls-files", "-cosz", "--exclude-standard"], place.folder, signal) : "",
   ]);
   const inner = names.split("\0").flatMap((line) => {
