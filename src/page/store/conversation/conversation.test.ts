@@ -471,3 +471,18 @@ test("what was sent outlives a window that ends before the host has it", async (
     ["", "And then?"],
   ]);
 });
+
+test("what is written while the conversation is summarised is sent after that", async () => {
+  const { sessions, conversation, send, requests } = openWorkbench({
+    "agent/start": { sessionId: "s1" },
+    "sessions/timeline": { entries: [user(0, "First"), answer("Done.")] },
+  });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  await send("s1", { type: "compaction", phase: "started", trigger: "manual" });
+  for (const text of ["Second", "Third"]) void conversation.sendText(session, text);
+  expect([requests("agent/start"), session.followUps.value]).toMatchObject([[], [{}, {}]]);
+  await send("s1", { type: "compaction", phase: "completed", trigger: "manual" });
+  await vi.waitFor(() => expect(requests("agent/start")).toMatchObject([{ prompt: "Second" }]));
+  expect(session.followUps.value).toMatchObject([{ text: "Third" }]);
+});

@@ -27,9 +27,12 @@ export function createSending(options: SendingOptions): Sending {
   const send = async (session: Session, writing: Writing, startOptions: StartOptions = {}) => {
     if (!hasContent(writing)) return;
     // The number of the next request is only known from the history, which a remote host may send late or never.
-    if (session.id.peek() !== null && session.history.peek() !== "read") {
+    const isUnread = session.id.peek() !== null && session.history.peek() !== "read";
+    // The host takes no request while it has the conversation summarised.
+    const isBusy = session.compacting.peek() && !isRunning(session);
+    if (isUnread || isBusy) {
       queue(session, writing);
-      await sessions.readHistory(session);
+      await (isUnread ? sessions.readHistory(session) : summarized(session));
       // The person has removed the message meanwhile.
       if (!session.followUps.peek().includes(writing)) return;
       drop(session, writing);
@@ -76,6 +79,16 @@ export function createSending(options: SendingOptions): Sending {
 }
 
 const isRunning = (session: Session) => session.status.peek() === "running";
+
+/** Settles at the end of the summary that is being written. */
+const summarized = ({ compacting }: Session) =>
+  new Promise<void>((done) => {
+    const stop = compacting.subscribe((goesOn) => {
+      if (goesOn) return;
+      stop();
+      done();
+    });
+  });
 
 /** Whether the last turn was stopped or has failed, as its history tells. */
 const isBroken = (session: Session) =>
