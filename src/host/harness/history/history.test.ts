@@ -208,6 +208,23 @@ describe("timeline", () => {
     ]);
   });
 
+  test("a result that arrives while the agent works ends neither its answer nor begins its work", () => {
+    const result = { role: "user", content: "" };
+    const said = (words: string) => ({ role: "assistant", content: [text(words)] });
+    const history = [
+      { role: "user", content: "go", timestamp: 1 },
+      said("I look."),
+      { role: "toolResult", toolCallId: "1", content: [] },
+      result,
+      said("Done."),
+      result,
+    ];
+    const pasts = new Map([[1, { startedAt: 5, over: { at: 9, outcome: "done" as const } }]]);
+    const [request, ...answers] = toTimeline(history, undefined, undefined, undefined, pasts);
+    expect(request).toEqual({ kind: "user", text: "go", partId: "omp:0", turnIndex: 0, at: 1, endedAt: 9 });
+    expect(answers.map((item) => item.kind === "assistant" && item.final)).toEqual([undefined, true]);
+  });
+
   test("a prompt shows as it was typed, or as the host recorded it", () => {
     const goal = { version: 1 as const, status: "active" as const, objective: "Ship" };
     const typed = "see [#Plan](#session:a)";

@@ -46,7 +46,9 @@ export function toTimeline(
       const { text, attachments } = prompt;
       if (text.trim() === "" && !attachments) {
         const before = items.findLast((item) => item.kind === "assistant" && !item.synthetic);
-        if (before?.kind === "assistant") before.final = true;
+        // After a tool's result, the agent was still at work when this arrived.
+        const hasAnswered = asRecord(messages[index - 1])?.role === "assistant";
+        if (hasAnswered && before?.kind === "assistant") before.final = true;
         continue;
       }
       const item = { kind: "user" as const, text, partId, turnIndex };

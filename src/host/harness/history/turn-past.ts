@@ -61,10 +61,11 @@ export class PastTeller {
     const { startedAt, over } = this.#past;
     if (!over) return;
     // A turn without a request, such as one for a subagent's result, continues the request before it.
-    const request = this.#items.findLast((item) => item.kind === "user");
+    const place = this.#items.findLastIndex((item) => item.kind === "user");
+    const request = this.#items[place];
     if (request?.kind === "user") {
       const begin = over.since ?? startedAt;
-      if (begin !== undefined) request.startedAt ??= begin;
+      if (begin !== undefined && place >= this.#begin) request.startedAt ??= begin;
       if (over.outcome) request.endedAt = over.at;
     }
     const { at, outcome, message = "", thoughts = [] } = over;
