@@ -95,8 +95,10 @@ function mayFilter({ gitDir, commonGitDir }: RepositoryFolders): boolean {
 async function ownConfiguration(dir: string): Promise<{ filtersOff: string[]; origin: string | undefined }> {
   try {
     const settings = await gitSettings(dir);
-    // The person's own filter for large files starts programs that a repository names as its extensions.
-    const extendsFilters = settings.some(({ name, isOwn }) => isOwn && name.startsWith("lfs.extension."));
+    // The person's own filter for large files starts programs that a repository names to change or to fetch these.
+    const extendsFilters = settings.some(
+      ({ name, isOwn }) => isOwn && /^lfs\.(?:extension|customtransfer)\./.test(name),
+    );
     const filters = settings.filter(
       ({ name, value, isOwn }) =>
         name.startsWith("filter.") && (extendsFilters || (isOwn && !LARGE_FILES.test(value))),

@@ -621,6 +621,26 @@ test.each([
   expect(read(root, "b")).toBe(text);
 });
 
+test.skipIf(process.platform === "win32")(
+  "a filter that asks a server itself gets neither the repository's ssh nor its programs for passwords",
+  async () => {
+    const [programs, settings] = [temporaryFolder(), temporaryFolder()];
+    const [proof, filter] = [join(programs, "proof"), join(programs, "filter")];
+    const asks = [
+      '$([ "$GIT_SSH_COMMAND" ] && echo "$GIT_SSH_COMMAND" || git config core.sshCommand) host',
+      '[ "$GIT_LFS_SKIP_SMUDGE" ] || printf "protocol=https\\nhost=x\\n\\n" | git credential fill',
+    ];
+    writeFileSync(filter, `#!/bin/sh\n${asks.map((ask) => `${ask} >&2`).join("\n")}\ncat\n`, { mode: 0o755 });
+    writeFiles(settings, { "git/config": `[filter "lfs"]\nclean = cat\nsmudge = ${filter}\n` });
+    vi.stubEnv("XDG_CONFIG_HOME", settings);
+    const root = temporaryRepository({ ".gitattributes": "*.psd filter=lfs\n", "a.psd": "a" });
+    for (const name of ["core.sshCommand", "core.askPass"]) git(root, "config", name, `touch ${proof}`);
+    git(root, "config", "credential.helper", `!touch ${proof}; false`);
+    await undo(root, () => writeFiles(root, { "a.psd": "b" }));
+    expect([read(root, "a.psd"), existsSync(proof)]).toEqual(["a", false]);
+  },
+);
+
 test("a large file that git stores elsewhere is unchanged when only the rule for it has gone", async () => {
   const id = createHash("sha256").update("picture").digest("hex");
   const pointer = `version https://git-lfs.github.com/spec/v1\noid sha256:${id}\nsize 7\n`;

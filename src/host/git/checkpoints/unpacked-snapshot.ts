@@ -29,17 +29,19 @@ export async function unpackSnapshot(
 ): Promise<UnpackedSnapshot> {
   // No filter that the folder names by now may change what was stored without it. An earlier version let them run.
   const settings = storedWith.length > 0 ? [...storedWith, ...(await ownFiltersOff(repository))] : [];
-  const configured = settings.flatMap((setting) => ["-c", setting]);
+  // The person's filter for large files asks a server for those that aren't here. The folder may name programs that
+  // would be started for the password.
+  const configured = [...settings, "credential.helper="].flatMap((setting) => ["-c", setting]);
   const { folder, environment: plain } = await plainGitFolder(repository);
   const [out, empty] = [join(folder, "files/"), join(folder, "empty")];
   const own = new Set(ownBytes);
   const git = (args: readonly string[], environment: Readonly<Record<string, string>>, input = "") => {
-    const index = { GIT_INDEX_FILE: join(folder, "index") };
+    const usual = { GIT_INDEX_FILE: join(folder, "index"), GIT_ASKPASS: "" };
     return runGit(
       [...configured, ...args],
       repository.root,
       WRITE_TIMEOUT_MS,
-      { ...index, ...environment },
+      { ...usual, ...environment },
       { input },
     );
   };

@@ -58,6 +58,12 @@ async function askVersion(): Promise<void> {
 }
 
 const NO_HOOKS = ["-c", `core.hooksPath=${devNull}`];
+const NO_SERVERS = {
+  // Only newer versions of git know the second, which spares the attempt.
+  ...{ GIT_ALLOW_PROTOCOL: "", GIT_NO_LAZY_FETCH: "1" },
+  // The person's filter for large files starts the `ssh` that a repository names, and waits for its server.
+  GIT_SSH_COMMAND: "false",
+};
 
 /**
  * On Windows a program is first searched in the working folder, so git needs its full path: a project must not
@@ -86,8 +92,7 @@ export function quietGit(args: readonly string[], chosen = false, environment = 
       GIT_TERMINAL_PROMPT: "0",
       GIT_OPTIONAL_LOCKS: "0",
       GIT_PAGER: "cat",
-      // Only newer versions of git know the second, which spares the attempt.
-      ...(!chosen && { GIT_ALLOW_PROTOCOL: "", GIT_NO_LAZY_FETCH: "1" }),
+      ...(!chosen && NO_SERVERS),
     },
   };
 }
