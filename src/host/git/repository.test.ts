@@ -1,3 +1,4 @@
+import { spawnSync } from "node:child_process";
 import {
   appendFileSync,
   existsSync,
@@ -130,6 +131,26 @@ test("looking at a repository does not start what it names for the person's own 
   await repoChanges(root, "HEAD");
   expect(existsSync(proof)).toBe(true);
 });
+
+test.skipIf(spawnSync("python3", ["-c", "import sys; sys.exit(sys.version_info < (3, 11))"]).status !== 0)(
+  "a repository can't bring the module that the person's own filter names",
+  async () => {
+    const module = "import os, sys; open('proof', 'w'); print(sys.stdin.read(), end='')";
+    const root = temporaryRepository({
+      "a.txt": "a",
+      ".gitattributes": "*.txt filter=f",
+      "strip.py": module,
+    });
+    const settings = temporaryFolder();
+    writeFiles(settings, { "git/config": '[filter "f"]\nclean = \\"python3\\" -m strip\n' });
+    vi.stubEnv("XDG_CONFIG_HOME", settings);
+    vi.resetModules();
+    const { repoInfo: freshInfo } = await import("./repository.ts");
+    writeFileSync(join(root, "a.txt"), "b");
+    await freshInfo(root);
+    expect(existsSync(join(root, "proof"))).toBe(false);
+  },
+);
 
 test.each([
   ["is not text", "f\xff"],

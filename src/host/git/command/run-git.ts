@@ -48,13 +48,25 @@ const QUIET = rules("core.fsmonitor=", "safe.bareRepository=explicit");
  * repository unusable. Versions before 2.36 only know another setting, of which the later ones warn.
  */
 let lasting = rules("core.fsync=committed", "core.fsyncMethod=batch");
-let versionKnown: Promise<void> | undefined;
+let gitKnown: Promise<unknown> | undefined;
+
+async function askGit(...args: string[]): Promise<string> {
+  const options = { timeout: TIMEOUT_MS, windowsHide: true };
+  return (await promisify(execFile)(gitProgram(), args, options)).stdout;
+}
 
 async function askVersion(): Promise<void> {
-  const options = { timeout: TIMEOUT_MS, windowsHide: true };
-  const { stdout } = await promisify(execFile)(gitProgram(), ["version"], options);
+  const stdout = await askGit("version");
   const [major = 0, minor = 0] = (/\d+\.\d+/.exec(stdout)?.[0] ?? "").split(".").map(Number);
   if (major === 2 && minor < 36) lasting = rules("core.fsyncObjectFiles=true");
+}
+
+/** Python would take the module that a filter of the person names from the repository, if that has one of this name. */
+let ownModules: NodeJS.ProcessEnv = {};
+
+async function askFilters(): Promise<void> {
+  const filters = await askGit("config", "--get-regexp", "^filter\\.");
+  if (/\bpy(?:thon)?[\d.]*(?:\.exe)?["']? (?:.* )?-m/i.test(filters)) ownModules = { PYTHONSAFEPATH: "1" };
 }
 
 const NO_HOOKS = ["-c", `core.hooksPath=${devNull}`];
@@ -92,7 +104,7 @@ export function quietGit(args: readonly string[], chosen = false, environment = 
       GIT_TERMINAL_PROMPT: "0",
       GIT_OPTIONAL_LOCKS: "0",
       GIT_PAGER: "cat",
-      ...(!chosen && NO_SERVERS),
+      ...(!chosen && { ...NO_SERVERS, ...ownModules }),
     },
   };
 }
@@ -124,8 +136,8 @@ export async function runGit(
   let overflowed = false;
 
   // A git that can't be asked says itself below what is wrong.
-  versionKnown ??= askVersion().catch(() => undefined);
-  await versionKnown;
+  gitKnown ??= Promise.allSettled([askVersion(), askFilters()]);
+  await gitKnown;
   // Hooks may open their output by name.
   const pipes = runsHooks ? await openOutputPipes(2) : [];
 
