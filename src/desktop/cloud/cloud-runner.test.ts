@@ -12,6 +12,7 @@ import { cloneCloudRepository, cloudRepositories, createCloudSession } from "./c
 import { suspendSandboxSession } from "./sandbox-sessions.ts";
 import { createPullRequest } from "./session-repositories.ts";
 import { CloudRunner } from "./sessions/cloud-runner.ts";
+import { cloudSession } from "./sessions/session-state.ts";
 
 let gateway: Gateway;
 let events: AgentEvent[];
@@ -395,4 +396,15 @@ test("without a model the person is asked for one, and nothing is sent", async (
     { message: "Choose a model before sending a message." },
     { status: "error" },
   ]);
+});
+
+test("the computer has to wait while the windows take a huge piece of its answer", () => {
+  const session = cloudSession({
+    ...{ id: "s", isCurrent: () => true, listChanged() {} },
+    tell: () => new Promise(() => {}),
+  });
+  session.emit({ type: "assistant-delta", partId: "1", text: "word" });
+  expect(session.pace.room()).toBeUndefined();
+  session.emit({ type: "assistant-delta", partId: "1", text: "x".repeat(5_000_000) });
+  expect(session.pace.room()).toBeDefined();
 });

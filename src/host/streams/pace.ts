@@ -13,8 +13,8 @@ export class Pace {
   #room: Promise<void> | undefined;
   #goOn = () => {};
 
-  /** `taken` is the result of sending a message: a promise settles once every window has taken it. */
-  note(taken: unknown, length = 0): void {
+  /** `taken` is the result of sending a message of that length: a promise settles once every window has taken it. */
+  note(taken: unknown, length: number): void {
     if (!(taken instanceof Promise)) return;
     this.#untaken += 1;
     this.#length += length;

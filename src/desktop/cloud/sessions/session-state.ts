@@ -99,7 +99,7 @@ type Surroundings = Pick<CloudSession, "id" | "isCurrent" | "listChanged"> & {
 export function cloudSession({ tell, ...surroundings }: Surroundings): CloudSession {
   const session: CloudSession = {
     ...surroundings,
-    emit: (event) => session.pace.note(tell(event, session.turnId)),
+    emit: (event) => session.pace.note(tell(event, session.turnId), JSON.stringify(event).length),
     pace: new Pace(),
     turnId: "",
     conversationId: asString(getEntry(surroundings.id)?.raw?.[CONVERSATION_KEY]),
