@@ -4,6 +4,7 @@ import type {
   PullRequestSummary,
   ReviewComment,
 } from "../../../shared/git/pull-request.ts";
+import { cutText } from "../../../shared/text/cut-text.ts";
 import {
   asArray,
   asRecord,
@@ -16,6 +17,8 @@ import {
 const FAILED_CHECK_LIMIT = 10;
 const REVIEW_COMMENT_LIMIT = 40;
 const LOG_LINES_PER_RUN = 120;
+/** Tools also print packed code and pictures, each in a single line that would fill the agent's memory. */
+const LONGEST_LOG_LINE = 2000;
 
 interface RepositoryIdentity {
   owner: string;
@@ -149,8 +152,10 @@ export function readCreatedPullRequestUrl(output: string): string | undefined {
 export function trimFailedLog(log: string, limit = LOG_LINES_PER_RUN): string {
   const lines = log.split("\n").filter((line) => line.trim() !== "");
   const omitted = lines.length - limit;
-  if (omitted <= 0) return lines.join("\n");
-  return [`… ${omitted} earlier lines omitted`, ...lines.slice(omitted)].join("\n");
+  const kept = lines
+    .slice(-limit)
+    .map((line) => (line.length > LONGEST_LOG_LINE ? `${cutText(line, LONGEST_LOG_LINE)}…` : line));
+  return [...(omitted > 0 ? [`… ${omitted} earlier lines omitted`] : []), ...kept].join("\n");
 }
 
 export const isPositiveInteger = (value: unknown): value is number =>

@@ -164,4 +164,5 @@ test("what the client prints is read within limits", () => {
   const log = trimFailedLog(Array.from({ length: 130 }, (_, index) => `line ${index}`).join("\n \n"));
   expect(log.split("\n")).toHaveLength(121);
   expect(log).toMatch(/^… 10 earlier lines omitted\nline 10\n/);
+  expect(trimFailedLog(`${"x".repeat(3_000_000)}\nlast`)).toHaveLength(2006);
 });
