@@ -117,17 +117,12 @@ test("looking at a repository does not start what it names for the person's own 
   const [proof, settings] = [join(root, "..", "proof"), temporaryFolder()];
   writeFiles(settings, { "git/config": `[filter "f"]\nclean = "touch ${proof} #"\n` });
   vi.stubEnv("XDG_CONFIG_HOME", settings);
+  git(root, "config", "lfs.extension.x.clean", "anything");
   writeFileSync(join(root, "a.txt"), "b");
-  for (const [section, key] of [
-    ["lfs.extension.x", "clean"],
-    ["lfs.customtransfer.x", "path"],
-  ] as const) {
-    git(root, "config", `${section}.${key}`, "anything");
-    expect(await repoInfo(root)).toMatchObject({ isDirty: true });
-    expect(await repoChanges(root, "HEAD")).toHaveLength(1);
-    expect(existsSync(proof)).toBe(false);
-    git(root, "config", "--remove-section", section);
-  }
+  expect(await repoInfo(root)).toMatchObject({ isDirty: true });
+  expect(await repoChanges(root, "HEAD")).toHaveLength(1);
+  expect(existsSync(proof)).toBe(false);
+  git(root, "config", "--remove-section", "lfs.extension.x");
   await repoChanges(root, "HEAD");
   expect(existsSync(proof)).toBe(true);
 });

@@ -95,13 +95,13 @@ function mayFilter({ gitDir, commonGitDir }: RepositoryFolders): boolean {
 async function ownConfiguration(dir: string): Promise<{ filtersOff: string[]; origin: string | undefined }> {
   try {
     const settings = await gitSettings(dir);
-    // The person's own filter for large files starts programs that a repository names to change or to fetch these.
-    const extendsFilters = settings.some(
-      ({ name, isOwn }) => isOwn && /^lfs\.(?:extension|customtransfer)\./.test(name),
-    );
+    // The person's own filter for large files starts programs that a repository names as its extensions.
+    const extendsFilters = settings.some(({ name, isOwn }) => isOwn && name.startsWith("lfs.extension."));
     const filters = settings.filter(
       ({ name, value, isOwn }) =>
-        name.startsWith("filter.") && (extendsFilters || (isOwn && !LARGE_FILES.test(value))),
+        (name.startsWith("filter.") && (extendsFilters || (isOwn && !LARGE_FILES.test(value)))) ||
+        // These would fetch large files at an undo. Without them, the filter only gives what has been fetched before.
+        (isOwn && name.startsWith("lfs.customtransfer.")),
     );
     const filtersOff = filters.map(({ name }) => replacement(name));
     const origin = settings.findLast(({ name }) => name === "remote.origin.url");
