@@ -256,6 +256,18 @@ test.each([
   await harness.next("agent_end");
 });
 
+test.each([
+  [{ tool: "bash", args: { command: "ls" } }, 'There is no tool "bash"'],
+  [{ tool: "write", args: { path: "../a" } }, 'argument "content"'],
+])("nobody is asked to allow what can't be done: %j", async (call, problem) => {
+  const harness = await ready({ approvalMode: "write", tools: "write", scripts: { call: [call] } });
+  await harness.request("prompt", { message: "[[play:call]]" });
+  const end = await harness.next("tool_execution_end");
+  expect(end.isError).toBe(true);
+  expect(JSON.stringify(end.result)).toContain(JSON.stringify(problem).slice(1, -1));
+  expect(harness.frames.filter(({ type }) => type === "extension_ui_request")).toEqual([]);
+});
+
 test("scripts play tools, requests, raw frames and false answers", async () => {
   const steps = [
     { answer: "get_state", without: ["read"], from: 2, times: 1 },

@@ -20,7 +20,7 @@ export interface CallSurroundings {
   ask(question: string, options: string[]): Promise<string | undefined>;
 }
 
-interface NativeTool extends ToolDefinition {
+export interface NativeTool extends ToolDefinition {
   run(args: JsonRecord, surroundings: CallSurroundings): ToolResult | Promise<ToolResult>;
 }
 

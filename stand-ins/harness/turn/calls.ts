@@ -18,9 +18,9 @@ import {
   textResult,
 } from "../conversation/records.ts";
 import { sendFrame } from "../output.ts";
-import type { HostTool, Session } from "../session.ts";
+import type { Session } from "../session.ts";
 import { argumentFault } from "../tools/arguments.ts";
-import { type CallSurroundings, NATIVE_TOOLS } from "../tools/native-tools.ts";
+import { type CallSurroundings, NATIVE_TOOLS, type NativeTool } from "../tools/native-tools.ts";
 import { fitting } from "./results.ts";
 
 const MAX_SHOWN_COMMAND = 200;
@@ -114,7 +114,9 @@ async function resultOf(
   signal: AbortSignal,
   { fault, approval, run }: CallOptions,
 ): Promise<ToolResult> {
-  if (fault) return failedResult(fault);
+  const native = fault ?? (run || hostTool(session, call) ? undefined : nativeCall(session, call));
+  // Said before the person is asked to allow what can't be done.
+  if (typeof native === "string") return failedResult(native);
   const isRefused =
     !signal.aborted &&
     (approval || needsApproval(session, call)) &&
@@ -127,9 +129,8 @@ async function resultOf(
   };
   try {
     if (run) return await run(report);
-    const tool = session.hostTools.find(({ name }) => name === call.name);
-    if (tool) return await callHost(session, tool, call, signal);
-    return await runNative(session, call, signal, report);
+    if (native) return await runNative(session, native, signal, report);
+    return await callHost(session, call, signal);
   } catch (error) {
     if (signal.aborted) return failedResult("The run was stopped during this call.");
     return failedResult(error instanceof Error ? error.message : String(error));
@@ -183,16 +184,18 @@ function shortened(text: string): string {
   return `${text.slice(0, half)}[…${text.length - 2 * half}ch elided…]${text.slice(-half)}`;
 }
 
+const hostTool = ({ hostTools }: Session, call: ToolCallPart) =>
+  hostTools.find(({ name }) => name === call.name);
+
 async function callHost(
   session: Session,
-  tool: HostTool,
   call: ToolCallPart,
   signal: AbortSignal,
 ): Promise<ToolResult> {
   const { id: toolCallId, name: toolName } = call;
   // Corrected in a copy, since the server must get back the call as it was stored.
   const args = structuredClone(call.arguments);
-  const fault = argumentFault(tool.parameters, args);
+  const fault = argumentFault(hostTool(session, call)?.parameters ?? {}, args);
   const frame = { type: "host_tool_call", toolName, toolCallId, arguments: args };
   const answer = await session.requests.ask(frame, signal);
   if (!answer) return failedResult("The call was cancelled.");
@@ -222,18 +225,26 @@ function readPart(part: JsonRecord | null): ResultPart | undefined {
   return { type: "image", data: str(part.data), mimeType: str(part.mimeType) };
 }
 
+interface NativeCall {
+  tool: NativeTool;
+  args: JsonRecord;
+}
+
+/** One of the agent's own tools with the arguments for it, or why there is no such call. */
+function nativeCall({ start }: Session, { name, arguments: given }: ToolCallPart): NativeCall | string {
+  const tool = NATIVE_TOOLS.find((native) => native.name === name);
+  if (!tool || !start.tools.includes(name)) return `There is no tool "${name}".`;
+  // Corrected in a copy, since the server must get back the call as it was stored.
+  const args = structuredClone(given);
+  return argumentFault(tool.parameters, args) ?? homeFault(args) ?? { tool, args };
+}
+
 async function runNative(
   session: Session,
-  call: ToolCallPart,
+  { tool, args }: NativeCall,
   signal: AbortSignal,
   report: (output: string) => void,
 ): Promise<ToolResult> {
-  const tool = NATIVE_TOOLS.find(({ name }) => name === call.name);
-  if (!tool || !session.start.tools.includes(call.name))
-    return failedResult(`There is no tool "${call.name}".`);
-  const args = structuredClone(call.arguments);
-  const fault = argumentFault(tool.parameters, args) ?? homeFault(args);
-  if (fault) return failedResult(fault);
   const surroundings: CallSurroundings = {
     cwd: session.start.cwd,
     signal,
