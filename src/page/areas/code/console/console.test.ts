@@ -60,6 +60,19 @@ test("a file is named so that it calls no agent and ends where its name does", a
   expect(found.map(({ insert }) => insert)).toEqual(["@./test", "@src/test", '@"my notes/may.csv"']);
 });
 
+test("a subagent comes before a file only if its name begins with what was typed", async () => {
+  const files = ["README.md", ".gitignore"].map((relative) => ({ relative }));
+  const resolved = ["pr-review", "release"].map((name) => ({ name, enabled: true, description: "" }));
+  const host = { request: async () => ({ files, discovery: { resolved } }) };
+  const session = { folder: { peek: () => "/shop" } };
+  const found = await suggestionsFor(host as never, session as never, {
+    kind: "file",
+    start: 0,
+    query: "re",
+  });
+  expect(found.map(({ label }) => label)).toEqual(["release", "README.md", "pr-review", ".gitignore"]);
+});
+
 test("Enter sends as the settings say, and never while an input method composes", () => {
   const enter = {
     key: "Enter",

@@ -25,7 +25,16 @@ export async function suggestionsFor(host: Host, session: Session, trigger: Trig
     agentSuggestions(host, folder, query).catch(() => []),
     host.request("workspace/searchFiles", { query, cwd: folder, limit: MOST }).then(({ files }) => files),
   ]);
-  return [...agents, ...files.flatMap(({ relative }) => fileSuggestion(relative))].slice(0, MOST);
+  return [...agents, ...files.flatMap(({ relative }) => fileSuggestion(relative))]
+    .toSorted(beginningFirst(query, ({ label }) => label))
+    .slice(0, MOST);
+}
+
+/** Puts those first whose name begins with what was typed: Enter takes the first one. */
+function beginningFirst<T>(query: string, nameOf: (one: T) => string): (a: T, b: T) => number {
+  const wanted = searchKey(query);
+  const isFurther = (one: T) => Number(!searchKey(nameOf(one)).startsWith(wanted));
+  return (a, b) => isFurther(a) - isFurther(b);
 }
 
 /**
@@ -81,9 +90,7 @@ async function skillSuggestions(host: Host, folder: string, query: string): Prom
       ({ name, locationLabel }) =>
         !short.has(`${locationLabel} ${name.replace(/^.*:/, "")}`) || !name.includes(":"),
     )
-    .toSorted(
-      (a, b) => Number(searchKey(b.name).startsWith(wanted)) - Number(searchKey(a.name).startsWith(wanted)),
-    )
+    .toSorted(beginningFirst(query, ({ name }) => name))
     .slice(0, MOST)
     .map(({ id, name, description, locationLabel }) => {
       const isShared = skills.some(
