@@ -3,6 +3,7 @@ import { join } from "node:path";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
 import { type AnalyticsProperties, NOOP_ANALYTICS } from "../analytics/events.ts";
+import { OwnTurnError, ScheduledSessionBusyError } from "../environment/harness-errors.ts";
 import { temporaryStore } from "../files/temporary-folder.fixture.ts";
 import { Bridge } from "./bridge.ts";
 import type { Subsystem } from "./subsystem.ts";
@@ -75,6 +76,15 @@ test("a subsystem answers, hears and ends with the host, and may step in before 
   const ended = vi.spyOn(bridge.agent, "dispose");
   await bridge.dispose();
   expect(ended).toHaveBeenCalled();
+});
+
+test("a message that meets a turn of the host's own is told to wait; any other refusal is an error", async () => {
+  const { ask, start } = startBridge();
+  const message = { draftId: "mine", sessionId: "mine", cwd: join(root, "shop"), prompt: "And then?" };
+  start.mockRejectedValueOnce(new OwnTurnError());
+  expect(await ask("agent/start", message)).toEqual({ sessionId: "mine", isBusy: true });
+  start.mockRejectedValueOnce(new ScheduledSessionBusyError("Another window works on it."));
+  await expect(ask("agent/start", message)).rejects.toThrow("Another window works on it.");
 });
 
 test("events reach the page and hold the agent until they are delivered, but for sessions of others", () => {

@@ -1,5 +1,5 @@
 import { t } from "../../shared/language/ui-language.ts";
-import type { Requests } from "../../shared/protocol/requests.ts";
+import type { AnswerOf, Requests } from "../../shared/protocol/requests.ts";
 import { required } from "../../shared/protocol/required-param.ts";
 import { normalizePermissionMode } from "../../shared/settings/permission-modes.ts";
 import type { PermissionMode } from "../../shared/settings/settings.ts";
@@ -7,6 +7,7 @@ import { asString, type JsonRecord, str } from "../../shared/text/json-values.ts
 import type { AgentAnalytics } from "../analytics/agent-turns.ts";
 import { ANALYTICS_EVENTS, type BoundAnalyticsSink, boundSink, recordEvent } from "../analytics/events.ts";
 import type { TurnAnalyticsMetadata } from "../analytics/turns/turn.ts";
+import { OwnTurnError } from "../environment/harness-errors.ts";
 import type { AgentStartOptions, AgentStartResult, ContinuationPolicy } from "../runners/session-runner.ts";
 import { getEntry } from "../sessions/registry-store.ts";
 import type { BridgeServices } from "./bridge-services.ts";
@@ -150,7 +151,7 @@ export class TurnAdmission {
     );
   }
 
-  async #start(params: JsonRecord): Promise<{ sessionId: string }> {
+  async #start(params: JsonRecord): Promise<AnswerOf<"agent/start">> {
     const git = gitPrep(params.git);
     const intent = agentIntent(params.intent);
     const sessionId =
@@ -172,13 +173,18 @@ export class TurnAdmission {
       ...(params.turnIndex !== undefined && { turnIndex: turnIndex(params.turnIndex) }),
       permissionMode: normalizePermissionMode(params.permissionMode),
     };
-    const result = await this.#admit(options, {
-      ...(intent && { intent }),
-      newSession: sessionId === undefined || draftId !== sessionId,
-      execution: executionForSession(sessionId),
-      skill: this.#services.skills.consume(params.skillToken, prompt),
-    });
-    return { sessionId: result.sessionId };
+    try {
+      const result = await this.#admit(options, {
+        ...(intent && { intent }),
+        newSession: sessionId === undefined || draftId !== sessionId,
+        execution: executionForSession(sessionId),
+        skill: this.#services.skills.consume(params.skillToken, prompt),
+      });
+      return { sessionId: result.sessionId };
+    } catch (error) {
+      if (sessionId === undefined || !(error instanceof OwnTurnError)) throw error;
+      return { sessionId, isBusy: true };
+    }
   }
 
   async #steer(params: JsonRecord): Promise<{ accepted: boolean }> {

@@ -20,3 +20,6 @@ export class ScheduledSessionBusyError extends Error {
     super(message);
   }
 }
+
+/** Thrown when this program itself has a turn in the session, or is about to: every page is told when that ends. */
+export class OwnTurnError extends ScheduledSessionBusyError {}

@@ -162,7 +162,8 @@ interface HostMethods
       turnIndex?: number;
       skillToken?: string;
     },
-    { sessionId: string }
+    /** `isBusy`: the agent has just begun by itself, such as with a subagent's result, so the message has to wait. */
+    { sessionId: string; isBusy?: true }
   >;
   "agent/steer": Method<
     {

@@ -251,6 +251,60 @@ test("a text for later goes out when the turn is done, and waits for the person 
   expect(session.followUps.value).toHaveLength(1);
 });
 
+test("a text that meets a subagent's result on its way to the agent follows it", async () => {
+  let isBusy: true | undefined;
+  const { sessions, conversation, send, requests } = openWorkbench({
+    "agent/start": (_, play) => {
+      if (!isBusy) return { sessionId: "s1" };
+      play.push(agentEvent("s1", { type: "assistant-message", partId: "r", text: "It found" }));
+      return { sessionId: "s1", isBusy };
+    },
+    "sessions/timeline": { entries: [] },
+  });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  for (const text of ["First", "Second", "Third"]) {
+    write(session, text);
+    await conversation.send(session);
+  }
+  isBusy = true;
+  await send("s1", ...done);
+  await vi.waitFor(() => expect(session.followUps.value).toHaveLength(2));
+  expect([session.status.value, session.problem.value, session.writing.value.text]).toEqual([
+    "running",
+    null,
+    "",
+  ]);
+  expect(shown(session)).toEqual([["First", "answer: It found"]]);
+
+  isBusy = undefined;
+  await send("s1", ...done);
+  await vi.waitFor(() => expect(session.followUps.value.map(({ text }) => text)).toEqual(["Third"]));
+  expect(requests("agent/start").at(-1)).toMatchObject({ prompt: "Second", turnIndex: 1 });
+});
+
+test("a text that meets the end of such a turn is sent again at once", async () => {
+  let starts = 0;
+  const { sessions, conversation, requests } = openWorkbench({
+    "agent/start": async (_, play) => {
+      if (++starts > 1) return { sessionId: "s1" };
+      for (const event of done) play.push(agentEvent("s1", event));
+      await play.wait(1);
+      return { sessionId: "s1", isBusy: true };
+    },
+    "sessions/timeline": { entries: [user(0, "First")] },
+  });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  write(session, "Second");
+  await conversation.send(session);
+  expect([requests("agent/start").length, session.status.value, shown(session)]).toEqual([
+    2,
+    "running",
+    [["First"], ["Second"]],
+  ]);
+});
+
 test("a text delivered at once joins the running turn, or starts one that has just ended", async () => {
   let hasEnded = false;
   const { sessions, conversation, send, requests } = openWorkbench(

@@ -4,6 +4,7 @@ import type { ParamsOf } from "../../../shared/protocol/requests.ts";
 import type { Host } from "../../host/bridge.ts";
 import { firstModel } from "../account/models.ts";
 import type { Settings } from "../account/settings.ts";
+import { lastTurn } from "../session/items.ts";
 import { nextTurnIndex, type Session } from "../session/session.ts";
 import type { Turn } from "../session/turn.ts";
 import { beginRun, showRequest } from "../session/turn-run.ts";
@@ -34,7 +35,10 @@ export interface SendingOptions {
 
 /** Starts turns, and stops them for the person. */
 export interface Starting {
-  /** Starts the next turn. A text that can't be started returns to the console. */
+  /**
+   * Starts the next turn. A text that can't be started returns to the console; if the agent has just begun to work by
+   * itself, it waits for the end of that.
+   */
   start(session: Session, writing: Writing, options?: StartOptions): Promise<void>;
   stop(session: Session): Promise<void>;
 }
@@ -62,7 +66,7 @@ export function createStarting(options: SendingOptions): Starting {
   const cancel = (session: Session) =>
     host.request("agent/cancel", { sessionId: session.id.peek() ?? session.draftId });
 
-  return {
+  const starting: Starting = {
     async start(session, writing, startOptions = {}) {
       const isNew = session.id.peek() === null;
       const modes = modesOf(session, settings);
@@ -80,11 +84,12 @@ export function createStarting(options: SendingOptions): Starting {
       });
       session.runsWith = modes;
       stopped.delete(session);
+      let isTaken = true;
       const begin = async () => {
         // The place may exist already although the first attempt was stopped.
         await settle(session);
         const model = isNew ? firstModel(session, settings) : "";
-        await startAgent(options, session, request, {
+        isTaken = await startAgent(options, session, request, {
           ...(model && { model }),
           ...startOptions,
           ...(writing.intent && { intent: writing.intent }),
@@ -94,13 +99,20 @@ export function createStarting(options: SendingOptions): Starting {
       };
       const hasBegun = await attempt(session, begin, () => stopped.has(session));
       session.sent.value = null;
-      if (hasBegun) {
+      if (hasBegun && isTaken) {
         // The host may have received the person's stop before it began with this request.
         if (stopped.has(session)) await attempt(session, () => cancel(session));
         return;
       }
       // Deliver the host's events about the failed attempt first, so that they are removed together with it.
       host.settle();
+      if (!isTaken && !stopped.has(session)) {
+        leaveToOther(session, turn, now());
+        // The other turn has ended meanwhile.
+        if (session.status.peek() !== "running") return starting.start(session, writing, startOptions);
+        session.followUps.value = [writing, ...session.followUps.peek()];
+        return;
+      }
       takeStartBack(sessions, session, turn, writing);
       session.plan.value = plan;
       // The host may have refused because another program works on the session.
@@ -116,6 +128,7 @@ export function createStarting(options: SendingOptions): Starting {
       await attempt(session, () => cancel(session));
     },
   };
+  return starting;
 }
 
 export const modesOf = (session: Session, settings: Settings) => ({
@@ -129,7 +142,7 @@ const stopOf = (signal: AbortSignal) =>
     signal.addEventListener("abort", () => fail(signal.reason), { once: true });
   });
 
-/** Sends the request to the agent. A new session gets its id by that. */
+/** Sends the request to the agent; false when that works on something else. A new session gets its id by that. */
 async function startAgent(
   { host, sessions }: SendingOptions,
   session: Session,
@@ -138,19 +151,32 @@ async function startAgent(
     ParamsOf<"agent/start">,
     "mode" | "permissionMode" | "model" | "turnIndex" | "intent" | keyof StartOptions
   >,
-): Promise<void> {
+): Promise<boolean> {
   const known = session.id.peek();
-  const { sessionId } = await host.request("agent/start", {
+  const { sessionId, isBusy } = await host.request("agent/start", {
     draftId: known ?? session.draftId,
     ...(known !== null && { sessionId: known }),
     cwd: session.folder.peek(),
     ...(await promptOf(host, session.folder.peek(), request)),
     ...choices,
   });
+  if (isBusy) return false;
   // The host has forgotten what it had given back: the same text may come back once more.
   session.returned.clear();
   const isNamed = session.id.peek() === sessionId && !sessions.starting.peek().includes(session);
   if (!isNamed) sessions.name(session, sessionId);
+  return true;
+}
+
+/** Removes a turn that was not begun. What came under it belongs to the one that the agent works on. */
+function leaveToOther(session: Session, turn: Turn, now: number): void {
+  batch(() => {
+    session.turns.value = session.turns.peek().filter((other) => other !== turn);
+    session.arrived = session.arrived.filter((arrival) => !("turn" in arrival && arrival.turn === turn));
+    const last = lastTurn(session);
+    last.items.value = [...last.items.peek(), ...turn.items.peek()];
+    if (session.status.peek() === "running") beginRun(session, now);
+  });
 }
 
 /**

@@ -2,7 +2,11 @@ import { t } from "../../../../shared/language/ui-language.ts";
 import { sessionTitle } from "../../../../shared/prompts/prompt-text.ts";
 import type { PermissionMode } from "../../../../shared/settings/settings.ts";
 import type { AgentMode } from "../../../../shared/timeline/timeline-item.ts";
-import { InactiveTurnError, ScheduledSessionBusyError } from "../../../environment/harness-errors.ts";
+import {
+  InactiveTurnError,
+  OwnTurnError,
+  ScheduledSessionBusyError,
+} from "../../../environment/harness-errors.ts";
 import type { AgentStartResult } from "../../../runners/session-runner.ts";
 import { ensureSession } from "../../children/open-session.ts";
 import { replaceChild, retireOutrun } from "../../children/retire-idle.ts";
@@ -137,7 +141,7 @@ async function untilFree(engine: Engine, id: string, permit: SessionPermit): Pro
 
 /** Throws when the session can't take another turn now. */
 export function ensureFree(engine: Engine, id: string): void {
-  if (engine.holds.isAdmitting(id)) throw new ScheduledSessionBusyError();
+  if (engine.holds.isAdmitting(id)) throw new OwnTurnError();
   ensureNotWorkedOn(engine, id);
   ensureIdle(engine, id);
 }
@@ -158,7 +162,7 @@ export function ensureNotWorkedOn({ registry, worker }: Engine, id: string): voi
 
 function ensureIdle(engine: Engine, id: string): void {
   const { table } = engine;
-  if (table.current(id)?.run) throw new ScheduledSessionBusyError();
+  if (table.current(id)?.run) throw new OwnTurnError();
 }
 
 /**
