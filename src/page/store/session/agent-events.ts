@@ -137,6 +137,8 @@ function dropIfRead(session: Session, item: TextItem): void {
     (other) =>
       isText(other) &&
       !live.has(other) &&
+      // It ended the run before: the agent may say the same about the next subagent's result.
+      !other.isFinal &&
       other.kind === item.kind &&
       other.text.peek().trim() === item.text.peek().trim(),
   );

@@ -172,6 +172,16 @@ test("reading the history in the middle of a turn loses nothing and doubles noth
   expect(session.turns.value[0]).toBe(first);
 });
 
+test("the agent may say the same about each subagent's result", async () => {
+  const { sessions, send } = openWorkbench({ "sessions/timeline": { entries: [user(0, "First")] } });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  for (const partId of ["a", "b"]) {
+    await send("s1", running, { type: "assistant-message", partId, text: "Nothing found." }, ...done);
+  }
+  expect(shown(session)).toEqual([["First", "answer: Nothing found.", "answer: Nothing found."]]);
+});
+
 test("a message that waits for the running agent is shown by a window that has not sent it, in its place", async () => {
   const look: TimelineItem = { kind: "tool", partId: "t", tool: { callId: "c", name: "read", args: {} } };
   const waiting = [{ text: "Second", turnIndex: 1 }];
