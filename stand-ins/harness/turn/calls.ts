@@ -187,11 +187,7 @@ function shortened(text: string): string {
 const hostTool = ({ hostTools }: Session, call: ToolCallPart) =>
   hostTools.find(({ name }) => name === call.name);
 
-async function callHost(
-  session: Session,
-  call: ToolCallPart,
-  signal: AbortSignal,
-): Promise<ToolResult> {
+async function callHost(session: Session, call: ToolCallPart, signal: AbortSignal): Promise<ToolResult> {
   const { id: toolCallId, name: toolName } = call;
   // Corrected in a copy, since the server must get back the call as it was stored.
   const args = structuredClone(call.arguments);
