@@ -736,6 +736,7 @@ test.each([
   ["*.txt eol=lf\n*.md eol=crlf", { "core.autocrlf": "true" }],
   ["*.txt eol=lf\n*.md eol=crlf", {}],
   ["* text=auto", { "core.eol": "crlf" }],
+  ["* text=auto", { "color.ui": "always" }],
 ])("line endings other than the rules want come back (%s, %o)", async (rules, settings) => {
   const root = temporaryRepository({ ".gitattributes": `${rules}\n` });
   for (const [name, value] of Object.entries(settings)) git(root, "config", name, value);

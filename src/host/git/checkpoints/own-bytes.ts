@@ -74,10 +74,11 @@ export async function convertibleFiles(git: IndexedGit, settings: GitSettings): 
   ];
   const usual = usualEnding(endings, settings.get("core.eol")?.toLowerCase());
   const other = usual === "crlf" ? "lf" : "crlf";
+  const quietly = ["--no-color", "--no-recurse-submodules", "-Glz"];
   // Where git writes lines with CR, those without one are the unusual ones.
   const unusual = (files: "-I" | "-a", written: string, ...paths: string[]) => {
     const lines = written === "crlf" ? ["-v"] : [];
-    return ["grep", "--no-recurse-submodules", "-Glz", files, ...lines, "-e", "\r$", "--", ...paths];
+    return ["grep", ...quietly, files, ...lines, "-e", "\r$", "--", ...paths];
   };
   const ruled = endings === "false" ? [":(top,exclude,attr:!text !eol)"] : [];
   // Git looks itself whether a file is a text, unless a rule says so: then it converts pictures too.
