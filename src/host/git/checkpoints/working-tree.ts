@@ -91,9 +91,10 @@ export async function commitWorkingTree(
   const filtersOff = await ownFiltersOff(repository).catch(() => null);
   if (!filtersOff) return null;
   const git: IndexedGit = async (args, options, environment) => {
-    // Warnings about line endings are meant for the person's own commits.
-    const settings = ["core.safecrlf=false", ...filtersOff].flatMap((setting) => ["-c", setting]);
-    const quiet = [...settings, ...args];
+    // Warnings about line endings are meant for the person's own commits. A part of a split index would stay behind in
+    // the git folder, where the commands with a folder of their own don't find it.
+    const settings = ["core.safecrlf=false", "core.splitIndex=false", ...filtersOff];
+    const quiet = [...settings.flatMap((setting) => ["-c", setting]), ...args];
     const own = { GIT_LFS_SKIP_SMUDGE: "1", GIT_INDEX_FILE: index, ...environment };
     const began = Date.now();
     const share = 2 ** ((slowBefore % SLOW_UNTIL_RETRY) + slowCommands);
