@@ -22,7 +22,7 @@ export function useFileDrop(
     const place = element.current?.closest("main");
     if (!place) return;
     const listening = new AbortController();
-    const on = (type: "dragover" | "dragleave" | "drop", act: (event: DragEvent) => void) =>
+    const on = (type: "dragenter" | "dragover" | "dragleave" | "drop", act: (event: DragEvent) => void) =>
       place.addEventListener(
         type,
         (event) => {
@@ -30,10 +30,13 @@ export function useFileDrop(
         },
         { signal: listening.signal },
       );
-    on("dragover", (event) => {
-      event.preventDefault();
-      setOver(true);
-    });
+    // A file may be dropped before the pointer has moved within the element that it has just entered.
+    for (const type of ["dragenter", "dragover"] as const) {
+      on(type, (event) => {
+        event.preventDefault();
+        setOver(true);
+      });
+    }
     on("dragleave", (event) => {
       if (!(event.relatedTarget instanceof Node && place.contains(event.relatedTarget))) setOver(false);
     });
