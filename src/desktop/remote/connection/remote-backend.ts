@@ -1,4 +1,5 @@
 import { parseRemoteTarget, type RemoteTarget } from "../../../shared/sessions/remote-target.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asRecord, str } from "../../../shared/text/json-values.ts";
 import {
   type ClientProcess,
@@ -64,6 +65,10 @@ export async function createRemoteBackend(wanted: unknown, signal?: AbortSignal)
 /** What the target means at this moment: a container's name may have passed to another container. */
 export const resolveTarget = async (target: RemoteTarget, signal?: AbortSignal): Promise<RemoteTarget> =>
   target.kind === "docker" ? resolveContainer(target, signal) : target;
+
+/** Whether a container was removed, with all that was in it. No other container gets its identity. */
+export const isGone = (target: RemoteTarget, reason: unknown): boolean =>
+  target.kind === "docker" && errorMessage(reason).includes(`No such container: ${target.container}`);
 
 async function resolveContainer(named: DockerTarget, signal: AbortSignal | undefined): Promise<RemoteTarget> {
   const docker = (args: string[]) => collectProcess(spawnCommand({ command: "docker", args }), { signal });

@@ -7,11 +7,16 @@ import { RemoteRunner } from "./remote-runner.ts";
 import { remoteSessionId } from "./session-ids.ts";
 
 /** A connected host that names these sessions, and whatever else it tells. */
-async function listenTo(sessions: object[], working: string[] = [], entries: object[] = []) {
+async function listenTo(
+  sessions: object[],
+  working: string[] = [],
+  entries: object[] = [],
+  target: object = { kind: "ssh", host: "estufa" },
+) {
   const id = "a".repeat(32);
   const workspace = {
     ...{ id, cwd: `vorq-remote://${id}`, root: "/srv", serverId: "s", status: "connected" },
-    target: { kind: "ssh", host: "estufa" },
+    target,
   };
   let tell: (event: RemoteRuntimeEvent) => unknown = () => {};
   const request = vi.fn(async (method: string): Promise<unknown> => {
@@ -22,11 +27,12 @@ async function listenTo(sessions: object[], working: string[] = [], entries: obj
     return () => {};
   };
   const noteWork = vi.fn();
-  let connection = { request, subscribe };
+  const line = { request, subscribe, identity: { capabilities: [], serverId: "s", root: "/srv" } };
+  let connection = line;
   let follow: (changed: typeof workspace) => void = () => {};
   /** The line broke, and there is a new one. */
   const reconnect = () => {
-    connection = { request, subscribe };
+    connection = { ...line };
     follow(workspace);
   };
   const subscribeStatus = (listener: typeof follow) => {
@@ -35,6 +41,7 @@ async function listenTo(sessions: object[], working: string[] = [], entries: obj
   };
   const workspaces = {
     ...{ list: () => [workspace], get: () => workspace, connection: async () => connection },
+    isForgotten: () => false,
     ...{ awaited: (answer: unknown) => answer, subscribeStatus, working: () => working, noteWork },
   };
   const registry = createRegistryStore({ file: join(temporaryFolder(), "sessions.json") });
@@ -111,4 +118,18 @@ test("a request that was stopped as the line broke is stopped on its host once t
   }
   const stop = ["agent/cancelDraft", { draftId: "d", turnId: "t" }];
   expect(asked("agent/cancelDraft")).toEqual([stop, stop]);
+});
+
+test("a session can be deleted once its container is gone, but not while that is only out of reach", async () => {
+  const container = "c".repeat(64);
+  const web = { kind: "docker", container, name: "web" };
+  const { harness, request, listed } = await listenTo(named(1, {}), [], [], web);
+  const remove = (reason: string) => {
+    request.mockRejectedValue(new Error(`Remote command failed (1): ${reason}`));
+    return harness.close(remoteSessionId("a".repeat(32), "s0"));
+  };
+  await expect(remove("Cannot connect to the Docker daemon")).rejects.toThrow("Cannot connect");
+  expect(listed()).toHaveLength(1);
+  await remove(`Error response from daemon: No such container: ${container}`);
+  expect(listed()).toEqual([]);
 });

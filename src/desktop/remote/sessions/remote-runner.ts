@@ -25,6 +25,7 @@ import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { TimelinePart } from "../../../shared/timeline/timeline-part.ts";
 import type { RemoteConnection } from "../connection/connect.ts";
+import { isGone } from "../connection/remote-backend.ts";
 import { RemoteRpcError } from "../connection/transport.ts";
 import type { RemoteWorkspaces } from "../workspaces/workspaces.ts";
 import { HostListener } from "./host-listener.ts";
@@ -130,7 +131,11 @@ export class RemoteRunner implements SessionRunner {
   async close(sessionId: string): Promise<void> {
     const { remote } = this.#records.get(sessionId);
     // A folder that was given up can't be reached; its sessions are only listed here.
-    if (!this.#workspaces.isForgotten(remote.workspaceId)) await this.#request(sessionId, "close");
+    if (!this.#workspaces.isForgotten(remote.workspaceId)) {
+      await this.#request(sessionId, "close").catch((error) => {
+        if (!isGone(remote.target, error)) throw error;
+      });
+    }
     this.#records.remove(sessionId);
     this.#progress.forget(sessionId);
     this.#sink.sessionsChanged();
