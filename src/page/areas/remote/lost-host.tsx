@@ -24,11 +24,14 @@ export function LostHost({ session }: { session: Session }) {
   }, [isLost]);
   if (!isLost || !isTold) return null;
   const { id, status, target, error, progress } = workspace;
+  const isRunning = session.status.value === "running";
+  // What keeps a container out of reach has also ended the agent in it.
+  const advice = target.kind === "docker" && error ? texts.advice(error) : undefined;
   return (
     <div class="place-note" role="status" title={error}>
       <Mark state={status === "connecting" ? "runs" : "failed"} />
       <span class="grow">
-        {progress ?? texts.lost(targetLabel(target), session.status.value === "running")}
+        {progress ?? texts.lost(targetLabel(target), isRunning && !advice)} {!progress && advice}
       </span>
       {status !== "connecting" && (
         <button

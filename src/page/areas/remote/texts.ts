@@ -28,8 +28,8 @@ const ADVICE: readonly [string, () => string][] = [
     "No such container",
     () =>
       text(
-        "Não há um contêiner com este nome. Se ele foi recriado, conecte-se a ele de novo pelo nome.",
-        "There is no container of this name. If it was made anew, connect to it again by its name.",
+        "O contêiner não existe. Se ele foi recriado, conecte-se a ele de novo pelo nome.",
+        "The container doesn't exist. If it was made anew, connect to it again by its name.",
       ),
   ],
   [
