@@ -42,6 +42,7 @@ function workTimes({ all, paths, present, ahead, cwd, checkpoint }: FoundCheckpo
       new Set(own.map((path) => repositoryPath(checkpoint.repoRoot, realLocation(cwd, path)))),
   );
   return {
+    movedIn: new Set(all.flatMap((work) => work.movedIn ?? [])),
     workAt: (time, path) =>
       all.flatMap(({ startedAt = 0, endCommit }, index) => {
         const wentOn = startedAt <= time - ahead && time - ahead <= endOf(all, index);

@@ -1,6 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, readdirSync, readFileSync, truncateSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { RealHost } from "../real-host.fixture.ts";
 
@@ -292,6 +293,27 @@ test("a file that the agent has only moved into the project stays, also where it
   expect((await host.agent.restoreTurn(id, 0, preview.asOf)).failed).toEqual(kept);
   const files = ["known.png", "known-2.png", "logo.png"].map((name) => host.read(name));
   expect(files).toEqual(["known.png\n", "the only photo\n", "the only logo\n"]);
+});
+
+test("a file that git ignored until the agent moved and edited it stays, also when that is undone in steps", async () => {
+  host.write(".gitignore", "*.raw\n");
+  host.write("data.raw", "the only copy\n");
+  mkdirSync(join(host.cwd, "old"));
+  host.write("old/empty", "");
+  // The system's clock for files goes in steps.
+  await wait(50);
+  const rename = "mv .gitignore rules; echo 1 >> rules; mv old new; echo 1 >> new/empty";
+  const id = await runs(`mv data.raw data.csv; echo 1 >> data.csv; ${rename}`);
+  await runs("echo 2 >> data.csv", id, 1);
+  expect(await host.agent.restoreTurn(id, 1)).toMatchObject({ restored: ["data.csv"], failed: [] });
+  const undone = {
+    restored: [".gitignore", "old/empty"],
+    deleted: ["new/empty", "rules"],
+    leftOut: ["data.csv"],
+  };
+  expect(await host.agent.planTurnRestore(id, 0)).toMatchObject(undone);
+  await host.agent.restoreTurn(id, 0);
+  expect(host.read("data.csv")).toBe("the only copy\n1\n");
 });
 
 test("what the person saved elsewhere during or between the requests, and the agent moved in, stays", async () => {

@@ -214,6 +214,7 @@ const LISTS = [
   "others",
   "mayBeOthers",
   "besideCommand",
+  "movedIn",
   "replacedPaths",
 ] as const;
 const FLAGS = ["undone", "begun", "timed", "waiting"] as const;

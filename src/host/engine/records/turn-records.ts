@@ -33,6 +33,8 @@ export interface TurnRecord extends TurnPast {
   mayBeOthers?: readonly string[];
   /** Files that changed while a command ran which does not name them: it or somebody else wrote them. */
   besideCommand?: readonly string[];
+  /** Files that the turn moved here from where no snapshot sees them: these may be the only copies. */
+  movedIn?: readonly string[];
   /** Files of later turns that a new turn has replaced: the files may still be there. */
   replacedPaths?: readonly string[];
   /**
@@ -145,9 +147,11 @@ export function beforeTurn(
     );
     const mayBeOthers = replaced.flatMap(({ others = [], mayBeOthers: more = [] }) => [...others, ...more]);
     const besideCommand = [record ?? {}, ...replaced].flatMap((work) => work.besideCommand ?? []);
+    const movedIn = [record ?? {}, ...replaced].flatMap((work) => work.movedIn ?? []);
     kept.set(turn, {
       ...{ ...record, replacedPaths: [...paths] },
       ...(besideCommand.length > 0 && { besideCommand }),
+      ...(movedIn.length > 0 && { movedIn }),
       ...(between.length > 0 && { between: [...(record?.between ?? []), ...between] }),
       ...(mayBeOthers.length > 0 && { mayBeOthers: [...(record?.mayBeOthers ?? []), ...mayBeOthers] }),
     });

@@ -11,7 +11,7 @@ import type { ActiveTool } from "../state/turns/active-tools.ts";
 import type { TurnRun } from "../state/turns/turn-run.ts";
 import { beginStep, newWork, type TurnWork } from "../state/turns/turn-work.ts";
 import { editsOf } from "./found-by-edits.ts";
-import { changesOfOthers, filesNamedBy } from "./whose-changes.ts";
+import { changesOfOthers, filesMovedIn, filesNamedBy } from "./whose-changes.ts";
 
 // Takes snapshots of the working tree before and after each turn and records what ran in between, so that the turn
 // can be undone.
@@ -115,12 +115,15 @@ async function othersOf(
   let mayBeOthers: readonly string[] = [];
   try {
     const { changed, repoRoot } = end;
-    const [paths = []] =
-      changed?.since === start.commit
-        ? [changed.paths]
-        : await changedBetween(repoRoot, [[start.commit, end.commit]]);
+    const pair = [start.commit, end.commit] as const;
+    const known = changed?.since === start.commit ? changed : undefined;
+    const [paths = []] = known ? [known.paths] : await changedBetween(repoRoot, [pair]);
     mayBeOthers = paths;
-    return await changesOfOthers(repoRoot, cwd, paths, work, start.commit);
+    const movedIn = await filesMovedIn(repoRoot, known?.created ?? paths, work, pair);
+    return {
+      ...(await changesOfOthers(repoRoot, cwd, paths, work, start.commit)),
+      ...(movedIn.length > 0 && { movedIn }),
+    };
   } catch (error) {
     log("checkpoint", "could not tell whose changes are whose:", errorMessage(error));
     return { mayBeOthers };

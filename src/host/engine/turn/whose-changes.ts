@@ -2,10 +2,12 @@ import { randomUUID } from "node:crypto";
 import { rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
 import { asStored, canonicalPath } from "../../files/path-containment.ts";
+import { names } from "../../git/checkpoints/git-paths.ts";
 import { entryAt } from "../../git/checkpoints/standing-files.ts";
+import { runGit } from "../../git/command/run-git.ts";
 import { repositoryFolders } from "../../git/repository.ts";
 import { repoFileAt } from "../../git/review-queries.ts";
-import { inTurns } from "../../waiting/in-turns.ts";
+import { filterInTurns, inTurns } from "../../waiting/in-turns.ts";
 import type { TurnRecord } from "../records/turn-records.ts";
 import type { TurnWork, WorkStep } from "../state/turns/turn-work.ts";
 import { changedBeforeEdits, digestsIn, isAsLeft } from "./found-by-edits.ts";
@@ -98,6 +100,36 @@ export async function changesOfOthers(
     ...(mayBeOthers.length > 0 && { mayBeOthers }),
     ...(besideCommand.length > 0 && { besideCommand }),
   };
+}
+
+/**
+ * Those of the new files that are older than the work and that the snapshot from before it has under no other name: the
+ * work has moved them there from outside of the project, or from where git ignores them.
+ */
+export async function filesMovedIn(
+  root: string,
+  created: readonly string[],
+  { since }: TurnWork,
+  [start, end]: readonly [start: string, end: string],
+): Promise<string[]> {
+  if (created.length === 0) return [];
+  const { ahead, tick } = await driveClock(root);
+  const older = await filterInTurns(created, (path) => {
+    // Some drives don't keep this time.
+    const { birthtimeMs = 0 } = entryAt(join(root, path)) ?? {};
+    return birthtimeMs > 0 && birthtimeMs < since + ahead - tick;
+  });
+  if (older.length === 0) return [];
+  const args = ["diff", "--name-status", "-z", "--diff-filter=AD", "--find-copies=10%", start, end];
+  const { ok, stdout } = await runGit(args, root);
+  if (!ok) return older;
+  const pieces = names(stdout);
+  const those = (status: string) =>
+    pieces.filter((_, place) => place % 2 === 1 && pieces[place - 1] === status);
+  const added = new Set(those("A"));
+  // Git can't tell that an empty file has got a text in a renamed folder.
+  const gone = new Set(those("D").map((path) => basename(path)));
+  return older.filter((path) => added.has(path) && !gone.has(basename(path)));
 }
 
 /**

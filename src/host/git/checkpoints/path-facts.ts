@@ -36,6 +36,8 @@ export interface WorkTimes {
   workAt(time: number, path?: string): readonly string[];
   /** When the last part of the work began that changed the path; 0 if unknown. */
   lastBegun(path: string): number;
+  /** What it has moved there from where no snapshot sees it. */
+  movedIn?: ReadonlySet<string>;
 }
 
 const NO_TIMES: WorkTimes = { workAt: () => [], lastBegun: () => 0 };
@@ -154,8 +156,10 @@ async function writerOf(
   /** `stored` is what the present tree has of the file. */
   { path, file, stored }: { path: string; file: Stats; stored: Difference["now"] },
   stoodIn: ContentSearch,
-  { workAt, lastBegun }: WorkTimes,
+  { workAt, lastBegun, movedIn }: WorkTimes,
 ): Promise<Writer> {
+  // The work may have changed it since.
+  if (movedIn?.has(path)) return "somebody elsewhere";
   const isOlder = file.mtimeMs < lastBegun(path);
   if (!stored) {
     // Nothing else has this state of the file, so its time alone doesn't make it the work's.

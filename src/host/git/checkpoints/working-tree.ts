@@ -53,8 +53,11 @@ export interface StoringRules {
 export interface WorkingTree extends CommittedTree, Partial<StoringRules> {
   /** Files that are not in it: git can't store them, or they are too large. A "/" ends the name of a whole folder. */
   leftOut: string[];
-  /** The paths that may have changed since an earlier snapshot, if that is known without asking git again. */
-  changed?: { since: string; paths: string[] };
+  /**
+   * The paths that may have changed since an earlier snapshot, and those of them that it lacks, if that is known without
+   * asking git again.
+   */
+  changed?: { since: string; paths: string[]; created: string[] };
 }
 
 interface CommittedTree {
@@ -264,7 +267,7 @@ async function takeKept(
     ownersOnly: [...ownersOnly],
     folders: [...folders],
     ownBytes,
-    ...(last && { changed: { since: last.commit, paths: [...changed] } }),
+    ...(last && { changed: { since: last.commit, paths: [...changed], created: [...created.keys()] } }),
     ...(isSame && { last }),
   };
 }
