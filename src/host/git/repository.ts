@@ -160,6 +160,10 @@ export async function repositoryFolders(dir: string, timeoutMs?: number): Promis
   return found;
 }
 
+/** The same for a session's folder, which the session's own work may have moved or deleted. */
+export const repositoryOfSession = async (cwd: string): Promise<RepositoryFolders | null> =>
+  (await repositoryFolders(cwd)) ?? repositoryFolders(knownFolders.get(cwd)?.root ?? cwd);
+
 /** The last known repository of a folder, even if the folder is gone. */
 export const lastKnownFolders = (dir: string) => knownFolders.get(dir);
 

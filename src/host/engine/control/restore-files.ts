@@ -11,7 +11,7 @@ import { planRestore, type RestorePlan } from "../../git/checkpoints/restore-pla
 import { entryAt } from "../../git/checkpoints/standing-files.ts";
 import type { WorkingTree } from "../../git/checkpoints/working-tree.ts";
 import { runGit } from "../../git/command/run-git.ts";
-import { repositoryFolders } from "../../git/repository.ts";
+import { repositoryOfSession } from "../../git/repository.ts";
 import { checkAccess } from "../memory/project-memory-guard.ts";
 import { harnessTurn, stretches, type TurnRecord, type TurnRecords } from "../records/turn-records.ts";
 import type { Engine } from "../state/engine.ts";
@@ -174,7 +174,7 @@ export async function changedSinceTurn(
   recordedTurn: number,
 ): Promise<string[]> {
   const cwd = registry.getEntry(sessionId)?.cwd ?? "";
-  const repository = await repositoryFolders(cwd);
+  const repository = await repositoryOfSession(cwd);
   if (!repository) return [];
   const since = [...turns.read(sessionId)].flatMap(([turn, record]) => (turn < recordedTurn ? [] : [record]));
   const paths = await changedPaths(repository.root, cwd, await knownStretches(repository.root, since), null);
@@ -187,7 +187,7 @@ export async function changedFiles(engine: Engine, sessionId: string): Promise<s
   checkAccess(engine, sessionId);
   await snapshots.settled(sessionId);
   const cwd = registry.getEntry(sessionId)?.cwd ?? "";
-  const repository = await repositoryFolders(cwd);
+  const repository = await repositoryOfSession(cwd);
   if (!repository) return [];
   const { root } = repository;
   const kept = [...turns.read(sessionId).values()].filter(({ undone }) => !undone);
@@ -234,7 +234,7 @@ async function resolveCheckpoint(
   const begun = all.has(first) ? stretches(records.values()).find(isBegun) : undefined;
   const [commit, leftOut] = [begun && snapshotOf(begun), begun?.leftOut];
   if (cwd === undefined) return "no-checkpoint";
-  const repository = await repositoryFolders(cwd);
+  const repository = await repositoryOfSession(cwd);
   if (!repository) return "no-repo";
   const { root } = repository;
   const isThere = commit && (await runGit(["cat-file", "-e", `${commit}^{commit}`], root)).ok;

@@ -316,6 +316,19 @@ test("a file that git ignored until the agent moved and edited it stays, also wh
   expect(host.read("data.csv")).toBe("the only copy\n1\n");
 });
 
+test("a request can be undone that has deleted the session's own folder", async () => {
+  const cwd = join(host.cwd, "src");
+  mkdirSync(cwd);
+  host.write("src/mine", "mine\n");
+  host.script("gone", [{ tool: "bash", args: { command: "rm -r ../src" } }, { say: "done" }]);
+  const turn = { ...host.turn("[[play:gone]]"), cwd, permissionMode: "bypass" as const };
+  const { sessionId } = await host.agent.start(turn);
+  await host.next("done");
+  const restored = ["src/mine"];
+  expect(await host.agent.restoreTurn(sessionId, 0)).toEqual({ restored, deleted: [], failed: [] });
+  expect(host.read("src/mine")).toBe("mine\n");
+});
+
 test("what the person saved elsewhere during or between the requests, and the agent moved in, stays", async () => {
   host.script("first", [
     { say: "working" },

@@ -3,7 +3,12 @@ import { existsSync } from "node:fs";
 import { mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { runGit } from "../command/run-git.ts";
-import { lastKnownFolders, type RepositoryFolders, repositoryFolders } from "../repository.ts";
+import {
+  lastKnownFolders,
+  type RepositoryFolders,
+  repositoryFolders,
+  repositoryOfSession,
+} from "../repository.ts";
 import { CAPTURE_TIMEOUT_MS, commitWorkingTree, failed, type WorkingTree } from "./working-tree.ts";
 
 export interface CapturedCheckpoint extends Pick<WorkingTree, "changed"> {
@@ -24,7 +29,7 @@ export async function captureCheckpoint(
   sessionId: string,
   label: string,
 ): Promise<CapturedCheckpoint | null> {
-  const repository = await repositoryFolders(cwd);
+  const repository = await repositoryOfSession(cwd);
   if (!repository) return null;
   const { root, gitDir, commonGitDir } = repository;
   const committed = await commitWorkingTree(repository, `vorq checkpoint ${sessionId} ${label}`);
