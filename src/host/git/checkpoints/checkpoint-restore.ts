@@ -12,7 +12,7 @@ import { liesInOtherRepository } from "./git-paths.ts";
 import type { RestorePlan } from "./restore-plan.ts";
 import { entryAt, StandingFiles, standingAt } from "./standing-files.ts";
 import { type UnpackedSnapshot, unpackSnapshot } from "./unpacked-snapshot.ts";
-import { isForOwnerOnly, notedFiles } from "./working-tree.ts";
+import { notedFiles } from "./working-tree.ts";
 
 /** When this many files have failed one by one, the cause is a common one: stop trying them singly. */
 const MAX_SINGLE_FAILURES = 100;
@@ -42,8 +42,7 @@ export async function applyRestore(
     }
   };
 
-  const snapshot =
-    plan.restored.length > 0 ? await unpackedFiles(repoRoot, commit, plan.restored) : undefined;
+  const snapshot = plan.restored.length > 0 ? await unpackedFiles(repoRoot, commit) : undefined;
   const restore = async (paths: readonly string[]): Promise<void> => {
     if (paths.length === 0) return;
     const written = snapshot && (await write(snapshot, paths));
@@ -106,7 +105,7 @@ async function write(snapshot: UnpackedSnapshot, paths: readonly string[]): Prom
 }
 
 /** Unpacks a snapshot's files, which then get their modes. */
-async function unpackedFiles(repoRoot: string, commit: string, paths: readonly string[]) {
+async function unpackedFiles(repoRoot: string, commit: string) {
   const repository = await repositoryFolders(repoRoot);
   if (!repository) return undefined;
   const noted = await notedFiles(repoRoot, commit);
@@ -114,16 +113,15 @@ async function unpackedFiles(repoRoot: string, commit: string, paths: readonly s
     log("checkpoint", errorMessage(error)),
   );
   if (!snapshot) return undefined;
-  const ownersOnly = new Set([
-    ...noted.ownersOnly,
-    ...(await filterInTurns(paths, (path) => isForOwnerOnly(entryAt(join(repoRoot, path))))),
-  ]);
+  const ownersOnly = new Set(noted.ownersOnly);
   const prepared = (path: string) => {
     const [file, now] = [snapshot.placeOf(path), entryAt(join(repoRoot, path))];
     if (!entryAt(file)?.isFile()) return file;
-    if (!snapshot.keepsModes && now?.isFile()) chmodSync(file, now.mode & 0o777);
-    // Git writes every file with the usual rights.
-    if (ownersOnly.has(path)) chmodSync(file, lstatSync(file).mode & 0o700);
+    const rights = now?.isFile() ? now.mode & 0o777 : 0o777;
+    if (!snapshot.keepsModes && now?.isFile()) chmodSync(file, rights);
+    // Git writes every file with the usual rights, but nobody gets to read one who can't now.
+    const readers = ownersOnly.has(path) ? 0o700 : rights | ((rights & 0o444) >> 2);
+    chmodSync(file, lstatSync(file).mode & readers);
     return file;
   };
   return { ...snapshot, prepared };

@@ -144,18 +144,20 @@ test("files, folders and links that took each other's place", async () => {
 });
 
 test.skipIf(process.platform === "win32")("a private file comes back as one", async () => {
-  const root = temporaryRepository({ tracked: "1" });
+  const root = temporaryRepository({ tracked: "1", team: "1" });
   writeFiles(root, { key: "1", gone: "1", notes: "1" });
   for (const name of ["tracked", "key", "gone"]) chmodSync(join(root, name), 0o600);
+  chmodSync(join(root, "team"), 0o640);
   // Twice, since the second snapshot reuses what is kept of the first.
   for (let times = 0; times < 2; times++) {
     const { outcome } = await undo(root, () => {
       for (const name of ["gone", "notes"]) rmSync(join(root, name));
-      writeFiles(root, { key: "2", tracked: "2" });
+      writeFiles(root, { key: "2", tracked: "2", team: "2" });
     });
     expect(outcome.failed).toEqual([]);
-    const modes = ["tracked", "key", "gone", "notes"].map((name) => lstatSync(join(root, name)).mode & 0o077);
-    expect(modes).toEqual([0, 0, 0, 0o044]);
+    const names = ["tracked", "key", "gone", "team", "notes"];
+    const modes = names.map((name) => lstatSync(join(root, name)).mode & 0o077);
+    expect(modes).toEqual([0, 0, 0, 0o040, 0o044]);
   }
 });
 

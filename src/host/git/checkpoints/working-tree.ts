@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from "node:crypto";
-import { type BigIntStats, existsSync, lstatSync, type Stats, statSync } from "node:fs";
+import { type BigIntStats, existsSync, lstatSync, statSync } from "node:fs";
 import { constants, copyFile, readdir, rename, rm, stat, utimes } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, join } from "node:path";
@@ -425,7 +425,7 @@ function heavyPlaces(repository: RepositoryFolders, sizes: ReadonlyMap<string, n
 /** 0 when it is not a file or no longer exists. */
 const sizeOf = (stats: BigIntStats | undefined) => (stats?.isFile() ? Number(stats.size) : 0);
 
-export const isForOwnerOnly = (stats: Stats | BigIntStats | null | undefined) =>
+const isForOwnerOnly = (stats: BigIntStats | undefined) =>
   process.platform !== "win32" && stats?.isFile() === true && (Number(stats.mode) & 0o077) === 0;
 
 function statsOf(path: string, look = lstatSync): BigIntStats | undefined {
