@@ -62,18 +62,21 @@ export function createSending(options: SendingOptions): Sending {
   };
 
   /** After a stop or a failure, the person decides whether to send the text. */
-  const sendNext = (session: Session, hasSucceeded: boolean) => {
+  const sendNext = async (session: Session, hasSucceeded: boolean) => {
+    if (!hasSucceeded) return;
+    // Only the history tells whether the agent has got a message that the page before was still sending.
+    if (session.followUps.peek()[0]?.sentAt) await sessions.readHistory(session);
     const next = session.followUps.peek()[0];
-    if (next && hasSucceeded) void sendNow(session, next);
+    if (next) await sendNow(session, next);
   };
   host.onPush((push) => {
     if (push.kind !== "agent-event" || push.event.type !== "done") return;
     const session = sessions.byKey(push.key);
-    if (session) sendNext(session, session.status.peek() === "done");
+    if (session) void sendNext(session, session.status.peek() === "done");
   });
-  sessions.onMissedEnd((session) =>
-    sendNext(session, session.status.peek() === "idle" && !isBroken(session)),
-  );
+  sessions.onMissedEnd((session) => {
+    void sendNext(session, session.status.peek() === "idle" && !isBroken(session));
+  });
 
   return { start, stop, send, drop, sendNow };
 }

@@ -223,6 +223,22 @@ test("a message that reached the running agent as the page was loaded anew is no
   expect([shown(session), session.followUps.value]).toEqual([[["First"], ["Second"]], [later]]);
 });
 
+test("a message that the host was still passing on as the page was loaded anew goes out once, and the next one follows", async () => {
+  const entries = [user(0, "First")];
+  const { sessions, layout, send, requests } = openWorkbench({
+    "sessions/list": { sessions: [{ ...META, status: "running" }] },
+    "sessions/timeline": () => ({ entries }),
+    "agent/start": { sessionId: "s1" },
+  });
+  const [sent, next] = ["Second", "Third"].map((text) => ({ text, references: [], attachments: [] }));
+  if (sent && next) layout.keepFollowUps("s1", [{ ...sent, sentAt: 5 }, next]);
+  await sessions.refresh(true);
+  await vi.waitFor(() => expect(sessions.open("s1").history.value).toBe("read"));
+  entries.push({ kind: "user", text: "Second", partId: "u1", turnIndex: 1, at: 6 });
+  await send("s1", ...done);
+  await vi.waitFor(() => expect(requests("agent/start")).toMatchObject([{ prompt: "Third" }]));
+});
+
 test("a turn that ends while its history is read is read once more", async () => {
   const entries: TimelineItem[] = [user(0, "First")];
   const { sessions, send, requests } = openWorkbench({
