@@ -25,6 +25,7 @@ import {
   memoryAccessTest,
   refreshMemory,
 } from "./memory/project-memory-guard.ts";
+import { keepReturned } from "./records/message-record.ts";
 import { keepEvent } from "./records/told.ts";
 import { ChildRegistry } from "./state/child-registry.ts";
 import { emitInto } from "./state/emit.ts";
@@ -164,6 +165,7 @@ function newEngine(sink: AgentSink, services: EngineServices, options: EngineOpt
     snapshots: new PendingWork(),
     workBetween: new Map(),
     givenBack: new Map(),
+    returned: new Map(),
     removals: new ListRemovals(services.registry),
     sessionsChanged() {
       try {
@@ -185,6 +187,7 @@ function shutDown(engine: Engine): void {
   const { parents, authority, children, table, apps } = engine;
   engine.family.delete(engine);
   engine.keptReader.release();
+  keepReturned(engine);
   parents.clear();
   authority.dispose();
   children.abortStartups();

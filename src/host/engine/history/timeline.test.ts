@@ -231,6 +231,17 @@ test.each(["the agent ends", "the host quits"])(
   },
 );
 
+test("a message that came back when no window was listening is told with the conversation, also by the next host", async () => {
+  host = new TestEngine();
+  const { id } = await host.start({ prompt: "one" });
+  await host.engine.steer(id, "two", { turnIndex: 1 });
+  await host.engine.cancel(id);
+  const unsent = [{ text: "two", turnIndex: 1 }];
+  expect(await host.engine.timeline(id)).toMatchObject({ unsent });
+  await host.engine.dispose();
+  expect(await host.another().timeline(id)).toMatchObject({ unsent });
+});
+
 test("what was told beside the conversation is told again by the next host, in its place", async () => {
   host = new TestEngine();
   const { id, child } = await host.start({ prompt: "one" });

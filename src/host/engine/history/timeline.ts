@@ -17,7 +17,7 @@ import { keepForNextRequest, retireOutrun } from "../children/retire-idle.ts";
 import { offerToolsAhead } from "../host-tools/prepare-host-tools.ts";
 import { assertCurrentMemory } from "../memory/project-memory-guard.ts";
 import { sessionNotFound } from "../messages.ts";
-import { takeBackLeftBehind, waitingMessages } from "../records/message-record.ts";
+import { returnedRequests, takeBackLeftBehind, waitingMessages } from "../records/message-record.ts";
 import { storedMode } from "../records/stored-modes.ts";
 import { undoneTurns } from "../records/turn-records.ts";
 import type { Engine } from "../state/engine.ts";
@@ -39,7 +39,14 @@ export async function readTimeline(engine: Engine, sessionId: string): Promise<S
     const { entries, usage } = known;
     const mode = storedMode(entry);
     const around = surroundings(sessionId, live?.cards, subagents, usage);
-    return { entries, ...undone(engine, sessionId), ...around, ...(mode && { mode }) };
+    const unsent = returnedRequests(engine, sessionId);
+    return {
+      entries,
+      ...(unsent.length > 0 && { unsent }),
+      ...undone(engine, sessionId),
+      ...around,
+      ...(mode && { mode }),
+    };
   }
   let session: LiveSession;
   try {
@@ -100,7 +107,9 @@ async function replay(
   const isElsewhere = registry.workedOnBesides(worker).includes(sessionId);
   const isBusy = session.run !== undefined || holds.isAdmitting(sessionId) || isElsewhere;
   const requests = records.filter(isUserMessage).length;
-  const unsent = isBusy ? [] : takeBackLeftBehind(engine, sessionId, requests);
+  const unsent = isBusy
+    ? []
+    : [...returnedRequests(engine, sessionId), ...takeBackLeftBehind(engine, sessionId, requests)];
   const messages = [
     ...records,
     ...requestOnItsWay(engine, session, requests),

@@ -18,6 +18,7 @@ const workbench = (folder: string) =>
   ({
     turns: new TurnLog(() => folder),
     givenBack: new Map(),
+    returned: new Map(),
     authority: { disposed: false },
     deliveries: { trusted: () => false },
   }) as unknown as Engine;

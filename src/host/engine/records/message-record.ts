@@ -1,3 +1,4 @@
+import { attachmentBlock } from "../../../shared/prompts/attachment-block.ts";
 import { withoutSkillText } from "../../../shared/prompts/prompt-text.ts";
 import type { UnsentRequest, WaitingMessage } from "../../../shared/protocol/agent-events.ts";
 import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
@@ -31,8 +32,11 @@ export function recordMessage(engine: Engine, sessionId: string, message: Messag
   const { turns } = engine;
   engine.givenBack.get(sessionId)?.();
   const { prompt, mode, fromPerson } = message;
-  // Texts of several drafts may have become one request.
-  if (fromPerson) shareAttached(typedPrompt(prompt).attachments ?? [], sessionId);
+  if (fromPerson) {
+    engine.returned.delete(sessionId);
+    // Texts of several drafts may have become one request.
+    shareAttached(typedPrompt(prompt).attachments ?? [], sessionId);
+  }
   const records = turns.read(sessionId);
   const turn = recordedTurn(records, message.shownTurn);
   if (turn === undefined) return undefined;
@@ -64,14 +68,39 @@ export function forgetConversation({ turns }: Engine, sessionId: string): void {
  * Gives back the messages that the agent never took up: the prompt of a turn that ended before it was sent, and
  * messages added to the turn. When the host ends, no page can take them, so they stay on record for the next start.
  */
-export function takeBackUnsent(engine: Engine, session: LiveSession, run: TurnRun): void {
-  if (engine.authority.disposed) return;
+export function takeBackUnsent(engine: Engine, { id }: LiveSession, run: TurnRun): void {
+  const { authority, returned, emit, childOnly } = engine;
+  if (authority.disposed) return;
   const steered = run.steering.flatMap((message) => message.recordedTurn ?? []);
   const own = run.sent || run.recordedTurn === undefined ? [] : [run.recordedTurn];
-  const requests = withdraw(engine, session.id, [...own, ...steered]);
+  const requests = withdraw(engine, id, [...own, ...steered]);
+  if (requests.length > 0 && !childOnly) returned.set(id, [...(returned.get(id) ?? []), ...requests]);
   // Pages put each before what stands in the console, so the last one goes first.
-  for (const request of requests.toReversed()) {
-    engine.emit(session.id, { type: "request-returned", request }, run.turnId);
+  for (const request of requests.toReversed()) emit(id, { type: "request-returned", request }, run.turnId);
+}
+
+/**
+ * The messages that were given back, for pages that did not hear of it: the window may be closed, or the line to this
+ * host broken. They are answered until a page has surely stored them, or the next message is recorded.
+ */
+export function returnedRequests({ returned }: Engine, sessionId: string): UnsentRequest[] {
+  const requests = returned.get(sessionId) ?? [];
+  const forget = () => {
+    if (returned.get(sessionId) === requests) returned.delete(sessionId);
+  };
+  if (requests.length > 0) setTimeout(forget, TAKING_MS).unref();
+  return requests;
+}
+
+/** Leaves what no page has stored yet on record for the next start. */
+export function keepReturned({ returned, registry, turns }: Engine): void {
+  for (const [sessionId, requests] of returned) {
+    if (!registry.getEntry(sessionId)) continue;
+    for (const { text, attachments = [] } of requests) {
+      const turn = recordedTurn(turns.read(sessionId), undefined) ?? 0;
+      const unsent = text + attachmentBlock(attachments);
+      turns.begin(sessionId, turn, { mode: "build", unsent, startedAt: Date.now() });
+    }
   }
 }
 

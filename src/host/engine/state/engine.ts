@@ -1,5 +1,5 @@
 import type { ModelChoice } from "../../../shared/models/model-choice.ts";
-import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
+import type { AgentEvent, UnsentRequest } from "../../../shared/protocol/agent-events.ts";
 import type { PermissionMode } from "../../../shared/settings/settings.ts";
 import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
 import type { CapturedCheckpoint } from "../../git/checkpoints/checkpoint-capture.ts";
@@ -68,6 +68,8 @@ export interface Engine extends EngineServices, EngineOptions, EngineExtensions 
   readonly workBetween: Map<string, TurnWork>;
   /** By session: forgets the unsent messages of an earlier run that a page is just taking back. */
   readonly givenBack: Map<string, () => void>;
+  /** By session: what went back to the console, until a page has surely stored it. */
+  readonly returned: Map<string, UnsentRequest[]>;
   readonly removals: ListRemovals;
   sessionsChanged(): void;
 }

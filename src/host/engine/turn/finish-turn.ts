@@ -60,7 +60,9 @@ export function finishTurn(
   if (message) emit(session.id, { type: "error", message }, turnId);
   emit(session.id, { type: "status", status: outcome }, turnId);
   emit(session.id, { type: "done" }, turnId);
-  if (mayLackRequest(engine, session, run)) emit(session.id, { type: "timeline-invalidated" });
+  // Pages confirm by reading it that they have what was given back.
+  const isToBeRead = engine.returned.has(session.id) || mayLackRequest(engine, session, run);
+  if (isToBeRead) emit(session.id, { type: "timeline-invalidated" });
   engine.sessionsChanged();
   if (outcome === "done" && subagents) {
     setImmediate(() => {

@@ -68,10 +68,17 @@ export function createHistoryReader(host: Host, now: () => number): (session: Se
   };
 }
 
+const nameOf = ({ turnIndex, text }: UnsentRequest) => `${turnIndex} ${text}`;
+
+/** Takes back a request that the host has just returned. It also tells it with the history, for pages that missed it. */
+export function takeReturned(session: Session, request: UnsentRequest): void {
+  takeBack(session, [request]);
+  session.returned.add(nameOf(request));
+}
+
 /** Once the host knows the requests to be stored, it forgets them: take them whatever else the answer contains. */
 export function takeUnsent(session: Session, timeline: SessionTimeline | null): void {
   const unsent = timeline?.unsent ?? [];
-  const nameOf = ({ turnIndex, text }: UnsentRequest) => `${turnIndex} ${text}`;
   const isNew = (request: UnsentRequest) =>
     !session.returned.has(nameOf(request)) && !isThere(session, request);
   takeBack(session, unsent.filter(isNew));
@@ -97,7 +104,7 @@ function isThere({ followUps, sent, writing }: Session, request: UnsentRequest):
  * Returns requests that the agent never got to the console and removes their turns. Steps from before stay, since the
  * result of a plugin's hook may explain the refusal.
  */
-export function takeBack(session: Session, requests: readonly UnsentRequest[]): void {
+function takeBack(session: Session, requests: readonly UnsentRequest[]): void {
   batch(() => {
     // The page before may have left a text in the console, or its beginning. What this page has there was typed since.
     if (session.writtenAt) for (const request of requests) takeOut(session, writingOf(request));

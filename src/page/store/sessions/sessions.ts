@@ -5,7 +5,7 @@ import type { Host } from "../../host/bridge.ts";
 import { isOfSession } from "../kept/kept-drafts.ts";
 import type { Layout } from "../kept/layout.ts";
 import { applyAgentEvent } from "../session/agent-events.ts";
-import { takeBack } from "../session/history.ts";
+import { takeReturned } from "../session/history.ts";
 import { createOutputReader, type OutputReader } from "../session/outputs.ts";
 import { newSession, type Session } from "../session/session.ts";
 import type { Activity } from "./activity.ts";
@@ -106,7 +106,7 @@ function openSession(known: KnownSessions, sessionId: string): Session {
 function takeEvent({ now, readings }: KnownSessions, session: Session, event: AgentEvent): void {
   const startsByItself =
     event.type === "status" && event.status === "running" && session.status.peek() !== "running";
-  if (event.type === "request-returned") takeBack(session, [event.request]);
+  if (event.type === "request-returned") takeReturned(session, event.request);
   else applyAgentEvent(session, event, now());
   if (session.status.peek() === "running") readings.follow(session);
   // The request of a run that another program has started is only in the history.

@@ -71,7 +71,7 @@ test("a page that doesn't know its new session yet can stop it all the same", as
   const request = host.turn();
   await host.engine.start(request);
   await host.engine.cancel(request.draftId);
-  expect(host.types()).toEqual(["running", "request-returned", "cancelled", "done"]);
+  expect(host.types()).toEqual(["running", "request-returned", "cancelled", "done", "timeline-invalidated"]);
 });
 
 test("a new session doesn't switch the branch under an agent that works in the folder", async () => {
