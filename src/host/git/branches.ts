@@ -57,12 +57,17 @@ async function checkOut(
   return { ...result, ok: (await currentBranch(folder)) === branch };
 }
 
+const takeBack = (dir: string, branch: string, began: number) =>
+  takeBackSwitch(dir, branch, began).catch((error) => log("repo", errorMessage(error)));
+
 /** Creates a branch at HEAD and checks it out. */
 export async function createBranch(dir: string, raw: string, stop?: AbortSignal): Promise<void> {
+  const began = Date.now();
   const branch = raw.trim();
   await assertValid(branch, dir);
   const result = await checkOut(["switch", "-c", branch], dir, { branch, stop });
   if (result.ok) return;
+  if (result.stopped) await takeBack(dir, branch, began);
   throw failure(
     t(`Não foi possível criar a branch “${branch}”.`, `Couldn't create branch “${branch}”.`),
     timedOutWhy(
@@ -87,9 +92,7 @@ export async function switchBranch(dir: string, raw: string, stop?: AbortSignal)
   // By default git overwrites files that are ignored here and belong to the other branch.
   const result = await checkOut(["switch", "--no-overwrite-ignore", name], dir, { branch: name, stop });
   if (result.ok) return;
-  if (result.stopped) {
-    await takeBackSwitch(dir, name, began).catch((error) => log("repo", errorMessage(error)));
-  }
+  if (result.stopped) await takeBack(dir, name, began);
   throw failure(
     t(`Não foi possível mudar para a branch “${name}”.`, `Couldn't switch to branch “${name}”.`),
     timedOutWhy(

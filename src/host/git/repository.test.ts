@@ -336,6 +336,7 @@ test.each<[string, (root: string) => unknown]>([
       writeFiles(root, { a: "oth", "x/y": "other", new: "", "mine/b": "mine", ".git/index.lock": "" });
     },
   ],
+  ["stopped before a file had given way to a folder", (root) => writeFiles(root, { a: "other" })],
   ["stopped just before its end", (root) => git(root, "read-tree", "-m", "-u", "main", "other")],
 ])("a switch is taken back that was %s", async (_, leave) => {
   const root = withOther(
@@ -349,6 +350,18 @@ test.each<[string, (root: string) => unknown]>([
   const mine = existsSync(join(root, ".git/index.lock")) ? "?? mine/" : "";
   await takeBackSwitch(root, "other", began);
   expect(git(root, "status", "--porcelain")).toBe(mine);
+});
+
+test("a switch whose hook is stopped leaves the project on its branch", async () => {
+  const root = withOther({ a: "main" }, { a: "other" });
+  const script = "#!/bin/sh\ntouch .git/begun\nexec sleep 100\n";
+  writeFileSync(join(root, ".git/hooks/post-checkout"), script, { mode: 0o755 });
+  const stop = new AbortController();
+  const switched = switchBranch(root, "other", stop.signal);
+  await vi.waitUntil(() => existsSync(join(root, ".git/begun")), { timeout: 10_000 });
+  stop.abort();
+  await expect(switched).rejects.toThrow("other");
+  expect(git(root, "status", "--porcelain", "--branch")).toBe("## main");
 });
 
 test("a hook that fails after a checkout undoes nothing, but a refused checkout stays one", async () => {

@@ -1,12 +1,14 @@
 import { spawn } from "node:child_process";
 import { createHash } from "node:crypto";
-import { createReadStream, lstatSync } from "node:fs";
+import { createReadStream } from "node:fs";
 import { copyFile, rm, rmdir, unlink } from "node:fs/promises";
+import { devNull } from "node:os";
 import { dirname, join } from "node:path";
 import { detailOf } from "./command/git-failure.ts";
 import { quietGit, runGit, TIMEOUT_MS } from "./command/run-git.ts";
-import { repositoryFolders } from "./repository.ts";
+import { currentBranch, repositoryFolders } from "./repository.ts";
 import { releaseLocks } from "./selective-commit/leftovers.ts";
+import { entryAt } from "./selective-commit/safe-path.ts";
 
 const UNDO_TIMEOUT_MS = 120_000;
 
@@ -28,6 +30,11 @@ export async function takeBackSwitch(dir: string, branch: string, began: number)
     if (!run.ok) throw new Error(detailOf(run));
     return run.stdout.split("\0").slice(0, -1);
   };
+  if ((await currentBranch(dir)) === branch) {
+    // Git had done its part, and the person has stopped the repository's hook.
+    await git(["-c", `core.hooksPath=${devNull}`, "checkout", "--no-overwrite-ignore", "-"]);
+    return;
+  }
   const compare = (...args: string[]) => ["diff", "--no-renames", "-z", ...args];
   // A git that was killed, as always on Windows, leaves its locks, and no other could work here.
   await releaseLocks([join(gitDir, "index.lock"), join(gitDir, "HEAD.lock")], began);
@@ -65,7 +72,7 @@ export async function takeBackSwitch(dir: string, branch: string, began: number)
   }
 }
 
-const statusOf = (root: string, path: string) => lstatSync(join(root, path), { throwIfNoEntry: false });
+const statusOf = (root: string, path: string) => entryAt(join(root, path));
 
 /** Whether a file has changed since then; for one that is gone, the folder in which it or its own folder was. */
 function hasChanged(root: string, path: string, since: number): boolean {
