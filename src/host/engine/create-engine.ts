@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { errorMessage } from "../../shared/text/error-message.ts";
+import type { KnownEntries } from "../../shared/timeline/known-entries.ts";
 import { partOfTimeline } from "../../shared/timeline/timeline-part.ts";
 import { log } from "../diagnostics/log.ts";
 import { BUILD_TOOLS } from "../harness/child/command/tool-policy.ts";
@@ -133,7 +134,7 @@ export function createChildEngine(engine: Engine, sink: AgentSink): SubagentRunn
 /** What pages see of a session's subagents. */
 const subagentViews = ({ existing, obtain }: SubagentAccess) => ({
   listSubagentRuns: (id: string) => obtain().list(id),
-  subagentDetails: (id: string, runId: string) => obtain().details(id, runId),
+  subagentDetails: (id: string, runId: string, known?: KnownEntries) => obtain().details(id, runId, known),
   cancelSubagent: (id: string, runId: string) => obtain().cancel(id, runId),
   drainSubagents: async () => existing()?.drain(),
 });

@@ -15,6 +15,7 @@ import type {
 import type { SubagentRun } from "../../shared/subagents/subagent-run.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import type { JsonRecord } from "../../shared/text/json-values.ts";
+import type { KnownEntries } from "../../shared/timeline/known-entries.ts";
 import type { TimelinePart } from "../../shared/timeline/timeline-part.ts";
 import { type SessionKeeper, tellKeepers } from "../sessions/kept/session-keeper.ts";
 import { formerIdsOf, type SessionRegistryEntry } from "../sessions/registry-entry.ts";
@@ -176,8 +177,8 @@ export class RunnerRouter {
     return this.#local.subagentTools?.(sessionId) ?? [];
   }
 
-  async subagentDetails(sessionId: string, runId: string): Promise<SubagentDetails> {
-    const details = await this.#routes.forSession(sessionId).subagentDetails?.(sessionId, runId);
+  async subagentDetails(sessionId: string, runId: string, known?: KnownEntries): Promise<SubagentDetails> {
+    const details = await this.#routes.forSession(sessionId).subagentDetails?.(sessionId, runId, known);
     if (!details) throw new Error(subagentsUnavailable());
     // Checked again: the account or project may have changed meanwhile.
     this.#routes.forSession(sessionId);

@@ -16,6 +16,7 @@ import type {
 import type { PermissionMode } from "../../shared/settings/settings.ts";
 import type { SubagentRun } from "../../shared/subagents/subagent-run.ts";
 import type { JsonRecord } from "../../shared/text/json-values.ts";
+import type { KnownEntries } from "../../shared/timeline/known-entries.ts";
 import type { AgentMode } from "../../shared/timeline/timeline-item.ts";
 import type { TimelinePart } from "../../shared/timeline/timeline-part.ts";
 import type { PreparedHarnessSpawn } from "../harness/child/preparation/prepared-spawn.ts";
@@ -125,7 +126,8 @@ export interface SessionRunner {
    */
   timeline(sessionId: string, part?: TimelinePart): Promise<SessionTimeline>;
   listSubagentRuns?(sessionId: string): SubagentRun[];
-  subagentDetails?(sessionId: string, runId: string): Promise<SubagentDetails>;
+  /** A runner may also answer the entries that are known. */
+  subagentDetails?(sessionId: string, runId: string, known?: KnownEntries): Promise<SubagentDetails>;
   cancelSubagent?(sessionId: string, runId: string): Promise<void>;
   /** The sessions with a turn in progress. */
   activeSessions(registry: SessionRegistry): Set<string>;

@@ -1,5 +1,6 @@
 import type { SessionRunner } from "../../host/runners/session-runner.ts";
 import { asString, type JsonRecord } from "../../shared/text/json-values.ts";
+import { readKnownEntries } from "../../shared/timeline/known-entries.ts";
 import { readTimelinePart } from "../../shared/timeline/timeline-part.ts";
 import {
   agentMode,
@@ -79,7 +80,12 @@ export async function sessionRequest(
     case "agent/listSubagentRuns":
       return engine.listSubagentRuns?.(id) ?? [];
     case "agent/subagentDetails":
-      return offered(engine.subagentDetails, "subagent details").call(engine, id, runId());
+      return offered(engine.subagentDetails, "subagent details").call(
+        engine,
+        id,
+        runId(),
+        readKnownEntries(params.known),
+      );
     case "agent/cancelSubagent":
       return offered(engine.cancelSubagent, "subagent cancellation").call(engine, id, runId());
     default:

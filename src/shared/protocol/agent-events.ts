@@ -154,6 +154,8 @@ export interface RuleAnswer {
 export interface SubagentDetails {
   run: SubagentRun;
   entries: TimelineItem[];
+  /** So many entries come before these; the asker has them. */
+  known?: number;
   questions?: QuestionRequest[];
   permissions?: PermissionRequest[];
 }

@@ -1,6 +1,7 @@
 import type { ModelChoice } from "../models/model-choice.ts";
 import type { SubagentDetails } from "../protocol/agent-events.ts";
 import type { Method, Nothing } from "../protocol/method.ts";
+import type { KnownEntries } from "../timeline/known-entries.ts";
 import type {
   SubagentDefinition,
   SubagentDiscovery,
@@ -32,6 +33,7 @@ export interface SubagentMethods {
   "subagents/reset": Method<Known, { agent: SubagentInfo }>;
   "subagents/openFile": Method<Known, Nothing>;
   "subagents/runs": Method<{ sessionId: string }, { runs: SubagentRun[] }>;
-  "subagents/details": Method<{ sessionId: string; runId: string }, SubagentDetails>;
+  /** Entries that the page has need not be sent again. */
+  "subagents/details": Method<{ sessionId: string; runId: string; known?: KnownEntries }, SubagentDetails>;
   "subagents/cancel": Method<{ sessionId: string; runId: string }, Nothing>;
 }

@@ -23,6 +23,7 @@ import type {
 import { type RemoteSessionLink, remoteWorkspaceId } from "../../../shared/sessions/remote-target.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
+import type { KnownEntries } from "../../../shared/timeline/known-entries.ts";
 import type { TimelinePart } from "../../../shared/timeline/timeline-part.ts";
 import type { RemoteConnection } from "../connection/connect.ts";
 import { isGone } from "../connection/remote-backend.ts";
@@ -214,9 +215,10 @@ export class RemoteRunner implements SessionRunner {
     return this.#progress.runs(sessionId);
   }
 
-  async subagentDetails(sessionId: string, runId: string): Promise<SubagentDetails> {
+  async subagentDetails(sessionId: string, runId: string, known?: KnownEntries): Promise<SubagentDetails> {
     const { remote } = this.#records.get(sessionId);
-    const there = (await this.#request(sessionId, "subagentDetails", { runId })) as SubagentDetails;
+    const asked = { runId, ...(known && { known }) };
+    const there = (await this.#request(sessionId, "subagentDetails", asked)) as SubagentDetails;
     return sessionNames(remote.workspaceId).details(there);
   }
 

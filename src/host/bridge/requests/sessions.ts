@@ -3,6 +3,7 @@ import type { Requests } from "../../../shared/protocol/requests.ts";
 import { required } from "../../../shared/protocol/required-param.ts";
 import { normalizePermissionMode } from "../../../shared/settings/permission-modes.ts";
 import { type JsonRecord, str } from "../../../shared/text/json-values.ts";
+import { readKnownEntries } from "../../../shared/timeline/known-entries.ts";
 import { readTimelinePart } from "../../../shared/timeline/timeline-part.ts";
 import { storeModes } from "../../engine/records/stored-modes.ts";
 import {
@@ -87,7 +88,11 @@ export function sessionRequests(services: BridgeServices) {
     },
     "subagents/runs": (params: JsonRecord) => ({ runs: agent.listSubagentRuns(session(params)) }),
     "subagents/details": (params: JsonRecord) =>
-      agent.subagentDetails(session(params), opaqueRequired(params.runId, "runId")),
+      agent.subagentDetails(
+        session(params),
+        opaqueRequired(params.runId, "runId"),
+        readKnownEntries(params.known),
+      ),
     "subagents/cancel": async (params: JsonRecord) => {
       await agent.cancelSubagent(session(params), opaqueRequired(params.runId, "runId"));
       return {};

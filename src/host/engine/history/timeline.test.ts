@@ -242,6 +242,46 @@ test("a message that came back when no window was listening is told with the con
   expect(await host.another().timeline(id)).toMatchObject({ unsent });
 });
 
+test("a subagent that works tells its whole conversation once, however often it is looked at", async () => {
+  const run = { runId: "run", parentSessionId: "parent", parentTurnId: "turn" };
+  const policy = { ...run, tools: ["read"], systemPrompt: "Read.", maxTurns: 20 };
+  host = new TestEngine();
+  const { id, child } = await host.start({ prompt: "one", subagentChild: policy });
+  const looked = async () => {
+    const { entries } = await host.engine.timeline(id);
+    return entries.map((entry) => {
+      if (entry.kind === "tool") return `${entry.tool.callId}: ${entry.tool.output}`;
+      return "text" in entry ? entry.text : entry.kind;
+    });
+  };
+  const calls = (...ids: string[]) => ({
+    content: ids.map((call) => ({ type: "toolCall", id: call, name: "read", arguments: {} })),
+    ...{ stopReason: "toolUse", ends: false },
+  });
+  const ended = (toolCallId: string) => {
+    const result = { content: [{ type: "text", text: "read" }] };
+    child.write({ type: "tool_execution_end", toolCallId, toolName: "read", result });
+    return { role: "toolResult", toolCallId, ...result };
+  };
+  child.say("first", calls("a", "b"));
+  // This agent stores the results of a message together.
+  const results = [ended("a")];
+  expect(await looked()).toEqual(["one", "first", "a: read", "b: undefined"]);
+  child.conversation.messages.push(...results, ended("b"));
+  child.say("second", calls("c"));
+  const second = ["one", "first", "a: read", "b: read", "second", "c: undefined"];
+  expect(await looked()).toEqual(second);
+  expect(child.sent("get_messages_page")).toHaveLength(1);
+
+  child.conversation.messages.push(ended("c"), { role: "user", content: "two" });
+  child.write({ type: "message_start", message: { role: "user", steering: true, content: "two" } });
+  child.say("third", { ends: false });
+  const whole = [...second.slice(0, -1), "c: read", "two", "third"];
+  expect(await looked()).toEqual(whole);
+  child.end();
+  expect(await looked()).toEqual(whole);
+});
+
 test("what was told beside the conversation is told again by the next host, in its place", async () => {
   host = new TestEngine();
   const { id, child } = await host.start({ prompt: "one" });

@@ -90,7 +90,9 @@ async function replay(
   const turns = new Map(engine.turns.read(sessionId));
   let records: unknown[];
   try {
-    records = await readHistory(session, { guard });
+    const whole = () => readHistory(session, { guard });
+    // Who watches a subagent reads its conversation after each step.
+    records = await (run && session.subagentChild ? run.followed.read(whole) : whole());
   } catch (error) {
     log("omp", "failed to load session messages:", errorMessage(error));
     guard();

@@ -95,6 +95,7 @@ function translate(engine: Engine, session: LiveSession, run: TurnRun, frame: Ha
       engine.emit(session.id, { type: "compaction", phase: "started", trigger: "auto" }, run.turnId);
       break;
     case "auto_compaction_end":
+      run.followed.forget();
       reportAutomaticCompaction(engine.emit, session, run, frame);
       break;
     case "agent_end":
@@ -117,6 +118,8 @@ function translate(engine: Engine, session: LiveSession, run: TurnRun, frame: Ha
 }
 
 function messageStarted(engine: Engine, session: LiveSession, run: TurnRun, message: JsonRecord): void {
+  // From the first answer on, the conversation certainly has the request.
+  if (message.role === "user" || run.modelTurns === 0) run.followed.forget();
   if (message.role === "user" && message.steering === true) {
     takeUpSteering(engine, session, run, messageText(message.content));
   }
@@ -148,6 +151,7 @@ function messageEnded(engine: Engine, session: LiveSession, run: TurnRun, messag
   session.lastToolCalls = (asArray(message.content) ?? []).flatMap(toolCall);
   publishOpenParts(engine.emit, session, run);
   run.said = [];
+  run.followed.addMessage(message);
   const usage = readMessageUsage(message, session.model, contextWindow(session));
   if (usage) publishUsage(engine, session, run, usage);
   run.trace.messageEnded(traceOutcome(stopReason));
@@ -206,6 +210,7 @@ function toolEnded(engine: Engine, session: LiveSession, run: TurnRun, frame: Ha
   run.trace.toolEnded(callId, isError, output);
   if (!isError) announcePreview(engine, session, run, active, frame.result);
   session.tools.end(callId);
+  run.followed.addResult(resultRecord(callId, isError, asRecord(frame.result)));
   engine.emit(
     session.id,
     { type: "tool-end", callId, name, output, isError, ...(detail && { detail }), ...(app && { app }) },
@@ -216,6 +221,19 @@ function toolEnded(engine: Engine, session: LiveSession, run: TurnRun, frame: Ha
   if (isError) return;
   const steps = name === "todo" && !session.subagentChild ? planFromTodoOutput(output) : null;
   if (steps) engine.emit(session.id, { type: "plan", steps }, run.turnId);
+}
+
+/** As the agent stores it, without pictures: those are not shown. */
+function resultRecord(toolCallId: string, isError: boolean, result: JsonRecord | null): JsonRecord {
+  const content = asArray(result?.content)?.filter((part) => asRecord(part)?.type === "text");
+  return {
+    role: "toolResult",
+    toolCallId,
+    content,
+    isError,
+    details: result?.details,
+    timestamp: Date.now(),
+  };
 }
 
 function announcePreview(

@@ -9,6 +9,8 @@ import { afterAll, beforeAll, describe, expect, test, vi } from "vitest";
 import { buildConstants } from "../../../../scripts/brand.mjs";
 import { type Gateway, startGateway } from "../../../../stand-ins/gateway/gateway.ts";
 import { harnessExecutable } from "../../../../stand-ins/harness/executable.ts";
+import { settledEntries } from "../../../shared/timeline/known-entries.ts";
+import type { TimelineItem } from "../../../shared/timeline/timeline-item.ts";
 import { setPluginEnabled } from "../../plugins/install/plugin-choices.ts";
 import { registerInstalledPlugin } from "../../plugins/install/registration.ts";
 import { PluginFolder } from "../../plugins/plugin.fixture.ts";
@@ -38,6 +40,39 @@ describe("with real agents", () => {
     const { entries } = await host.agent.subagentDetails(sessionId, run?.id ?? "");
     expect(entries.map(({ kind }) => kind)).toEqual(["user", "tool", "assistant"]);
     expect(host.agent.list().map(({ id }) => id)).toEqual([sessionId]);
+  });
+
+  test("who watches a subagent gets each entry once, and has the whole conversation in the end", async () => {
+    const steps = Array.from({ length: 8 }, (_, step) => [
+      { say: `step ${step}` },
+      { tool: "read", id: "same", args: { path: "price.txt" } },
+      { wait: 30 },
+    ]);
+    host.script("steps", steps.flat());
+    host.script("watched", [
+      { host: "subagent_run", args: { agent: "pr-review", assignment: "[[play:steps]]" } },
+    ]);
+    const { sessionId } = await host.agent.start(host.turn("[[play:watched]]"));
+    let run = (await host.next("subagent-run")).run;
+    let seen: TimelineItem[] = [];
+    let sent = 0;
+    while (run.status !== "completed") {
+      const { entries, known = 0 } = await host.agent.subagentDetails(
+        sessionId,
+        run.id,
+        settledEntries(seen),
+      );
+      seen = [...seen.slice(0, known), ...entries];
+      sent += entries.length;
+      run = (await host.next("subagent-run")).run;
+    }
+    await host.next("done");
+    const { entries } = await host.agent.subagentDetails(sessionId, run.id);
+    expect(entries).toHaveLength(17);
+    const textsOf = (items: TimelineItem[]) => items.map((item) => ("text" in item ? item.text : item.kind));
+    expect(textsOf(entries).slice(0, seen.length)).toEqual(textsOf(seen));
+    expect(seen.length).toBeGreaterThan(10);
+    expect(sent).toBeLessThan(5 * entries.length);
   });
 
   test("a request that is changed takes its subagents along, and leaves those before it", async () => {

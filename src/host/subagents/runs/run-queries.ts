@@ -4,6 +4,7 @@ import type { TokenUsage } from "../../../shared/models/token-usage.ts";
 import { isSubagentRunTerminal } from "../../../shared/prompts/subagent-names.ts";
 import type { RuleAnswer, SubagentDetails } from "../../../shared/protocol/agent-events.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
+import { countKnown, type KnownEntries } from "../../../shared/timeline/known-entries.ts";
 import { withSubagentUsage } from "../../models/token-usage.ts";
 import type { PermissionAnswerOptions } from "../../runners/session-runner.ts";
 import type { ChildInteraction, ManagerState, SubagentRunner } from "./manager-state.ts";
@@ -33,11 +34,12 @@ export async function waitForRun(
   throw new Error(runsElsewhere());
 }
 
-/** The run with its conversation. */
+/** The run with its conversation, from the first entry on that the asker doesn't have. */
 export async function runDetails(
   manager: ManagerState,
   parentSessionId: string,
   runId: string,
+  asked?: KnownEntries,
 ): Promise<SubagentDetails> {
   const run = ownedRun(manager, parentSessionId, runId);
   const { childSessionId } = run;
@@ -47,7 +49,14 @@ export async function runDetails(
   const reader = live ?? readerOf(manager);
   try {
     const { entries, questions, permissions } = await reader.timeline(childSessionId);
-    return { run, entries, ...(questions && { questions }), ...(permissions && { permissions }) };
+    const known = countKnown(entries, asked);
+    return {
+      run,
+      entries: entries.slice(known),
+      ...(known > 0 && { known }),
+      ...(questions && { questions }),
+      ...(permissions && { permissions }),
+    };
   } finally {
     if (reader !== live) reader.dispose();
   }

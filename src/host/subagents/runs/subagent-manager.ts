@@ -2,6 +2,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import type { PermissionReply, QuestionAnswers } from "../../../shared/interactions/interaction-requests.ts";
 import type { TokenUsage } from "../../../shared/models/token-usage.ts";
 import type { SubagentInfo } from "../../../shared/subagents/subagent-definition.ts";
+import type { KnownEntries } from "../../../shared/timeline/known-entries.ts";
 import type { PermissionAnswerOptions } from "../../runners/session-runner.ts";
 import type {
   SubagentExecutionMode,
@@ -59,7 +60,8 @@ export function createSubagentManager(options: SubagentManagerOptions) {
 
     list: (sessionId: string) => store.list(sessionId),
     wait: (sessionId: string, runId: string) => waitForRun(manager, sessionId, runId),
-    details: (sessionId: string, runId: string) => runDetails(manager, sessionId, runId),
+    details: (sessionId: string, runId: string, known?: KnownEntries) =>
+      runDetails(manager, sessionId, runId, known),
     withUsage: (sessionId: string, usage: TokenUsage) => withChildUsage(manager, sessionId, usage),
 
     pendingInteractions: (sessionId: string) => pendingInteractions(manager, sessionId),

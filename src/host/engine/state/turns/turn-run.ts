@@ -1,6 +1,7 @@
 import type { JsonRecord } from "../../../../shared/text/json-values.ts";
 import type { CapturedCheckpoint } from "../../../git/checkpoints/checkpoint-capture.ts";
 import type { ThoughtSpan } from "../../../harness/history/turn-past.ts";
+import { FollowedConversation } from "./followed-conversation.ts";
 import { type HostToolSet, noHostTools } from "./host-tool-set.ts";
 import type { Stream } from "./streamed-parts.ts";
 import { noTrace, type TurnTrace } from "./turn-trace.ts";
@@ -63,6 +64,8 @@ export interface TurnRun {
   sawTool: boolean;
   /** The finished blocks of the message that the agent is writing. It only stores them at the message's end. */
   said: JsonRecord[];
+  /** For subagents, whose conversation the person can watch. */
+  readonly followed: FollowedConversation;
   /** The duration of each thought. */
   readonly thoughts: ThoughtSpan[];
   /** The error of the last model call; if the child ends its run now, the turn ends with it. */
@@ -126,6 +129,7 @@ export function newTurnRun({ work = newWork(), ...options }: TurnRunOptions): Tu
     sawReasoning: false,
     sawTool: false,
     said: [],
+    followed: new FollowedConversation(),
     thoughts: [],
     failure: undefined,
     modelTurns: 0,

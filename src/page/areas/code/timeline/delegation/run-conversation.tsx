@@ -3,6 +3,8 @@ import { useEffect, useRef } from "preact/hooks";
 import { isSubagentRunTerminal } from "../../../../../shared/prompts/subagent-names.ts";
 import type { SubagentRun } from "../../../../../shared/subagents/subagent-run.ts";
 import { errorMessage } from "../../../../../shared/text/error-message.ts";
+import { settledEntries } from "../../../../../shared/timeline/known-entries.ts";
+import type { TimelineItem } from "../../../../../shared/timeline/timeline-item.ts";
 import { joinHistory } from "../../../../store/session/join-history.ts";
 import type { Session } from "../../../../store/session/session.ts";
 import { type Turn, turnsOf } from "../../../../store/session/turn.ts";
@@ -30,13 +32,14 @@ export function RunConversation({ session, run }: { session: Session; run: Subag
   );
 }
 
-/** The subagent's conversation, read again after each of its steps. */
+/** The subagent's conversation. What is new in it is read after each of its steps. */
 function useConversation(session: Session, run: SubagentRun) {
   const { host } = useWorkbench();
   const turns = useSignal<readonly Turn[] | null>(null);
   const problem = useSignal("");
   const isReading = useRef(false);
   const wanted = useRef<SubagentRun | undefined>(undefined);
+  const read = useRef<{ runId: string; entries: readonly TimelineItem[] }>({ runId: "", entries: [] });
   useEffect(() => {
     wanted.current = run;
     if (isReading.current) return;
@@ -47,11 +50,17 @@ function useConversation(session: Session, run: SubagentRun) {
         const { id, status } = wanted.current;
         wanted.current = undefined;
         try {
-          const place = { sessionId: session.id.peek() ?? "", runId: id };
-          const { entries } = await host.request("subagents/details", place);
-          const read = joinHistory(turns.peek() ?? [], turnsOf(entries), []);
-          for (const turn of read) turn.running.value = !isSubagentRunTerminal(status);
-          turns.value = read;
+          const isOver = isSubagentRunTerminal(status);
+          const before = read.current.runId === id ? read.current.entries : [];
+          // Once it is over, the whole conversation is read as it was stored.
+          const known = isOver ? undefined : settledEntries(before);
+          const place = { sessionId: session.id.peek() ?? "", runId: id, ...(known && { known }) };
+          const answer = await host.request("subagents/details", place);
+          const entries = [...before.slice(0, answer.known ?? 0), ...answer.entries];
+          read.current = { runId: id, entries };
+          const joined = joinHistory(turns.peek() ?? [], turnsOf(entries), []);
+          for (const turn of joined) turn.running.value = !isOver;
+          turns.value = joined;
           problem.value = "";
         } catch (error) {
           problem.value = errorMessage(error);
