@@ -40,7 +40,10 @@ export class AgentActivityCenter {
   readonly #announced = new Set<string>();
   readonly #adopted = new Map<string, string>();
   readonly #deleted = new Set<string>();
-  #sessions: SessionMeta[] = [];
+  #sessions: readonly SessionMeta[] = [];
+  /** Their places in the list. */
+  #places: ReadonlyMap<string, number> = new Map();
+  #running: readonly string[] = [];
   #account: string | null = null;
 
   constructor(options: ActivityCenterOptions) {
@@ -81,7 +84,7 @@ export class AgentActivityCenter {
   /** Removes a deleted session. */
   forget(sessionId: string): void {
     this.#deleted.add(sessionId);
-    this.#sessions = this.#sessions.filter(({ id }) => id !== sessionId);
+    this.#list(this.#sessions);
     this.#board.remove(sessionId);
     this.#runs.delete(sessionId);
     this.#unseen.see([sessionId]);
@@ -106,15 +109,20 @@ export class AgentActivityCenter {
   }
 
   /**
-   * The sessions for a menu. Only those that are shown get a row: there may be thousands, and this runs at each step
-   * of every agent.
+   * The sessions for a menu. There may be thousands, and this runs at each step of every agent: only those that do
+   * something are sorted, and only those that are shown get a row.
    */
   snapshot(limit = MENU_BAR_LIMIT): MenuBarSnapshot {
     const activityOf = (id: string) => this.#board.get(id);
-    const groups = byState(this.#sessions, activityOf);
+    const { idle: _, ...groups } = byState(this.#active(), activityOf);
+    const first = Object.values(groups).flat();
+    const isFirst = new Set(first);
+    for (const session of this.#sessions) {
+      if (first.length >= limit) break;
+      if (!isFirst.has(session)) first.push(session);
+    }
     return {
-      sessions: Object.values(groups)
-        .flat()
+      sessions: first
         .slice(0, limit)
         .map((session) => sessionRow(session, activityOf(session.id), this.#unseen.has(session.id))),
       total: this.#sessions.length,
@@ -321,10 +329,27 @@ export class AgentActivityCenter {
     this.#board.tell();
   }
 
-  #noteSessions(sessions: SessionMeta[]): void {
+  #list(sessions: readonly SessionMeta[]): void {
     this.#sessions = sessions.filter(({ id }) => !this.#deleted.has(id));
+    this.#places = new Map(this.#sessions.map(({ id }, place) => [id, place]));
+    this.#running = this.#sessions.flatMap(({ id, status }) => (status === "running" ? id : []));
+  }
+
+  #session(id: string): SessionMeta | undefined {
+    return this.#sessions[this.#places.get(id) ?? -1];
+  }
+
+  /** The listed sessions of which an activity is known, or which another program works on, in the list's order. */
+  #active(): SessionMeta[] {
+    const ids = new Set([...this.#board.all().map(([id]) => id), ...this.#running]);
+    const places = [...ids].flatMap((id) => this.#places.get(id) ?? []);
+    return places.sort((one, other) => one - other).flatMap((place) => this.#sessions[place] ?? []);
+  }
+
+  #noteSessions(sessions: SessionMeta[]): void {
+    this.#list(sessions);
     this.#settleUnlisted();
-    for (const session of sessions) {
+    for (const session of this.#active()) {
       const activity = this.#board.get(session.id);
       if (!activity) continue;
       activity.title = session.title;
@@ -339,8 +364,7 @@ export class AgentActivityCenter {
 
   /** Removes ended activities of sessions that are not in the list: these were archived, or never began. */
   #settleUnlisted(): boolean {
-    const listed = new Set(this.#sessions.map(({ id }) => id));
-    const isOver = (id: string) => !listed.has(id) && !isLive(this.#board.get(id)?.state);
+    const isOver = (id: string) => !this.#places.has(id) && !isLive(this.#board.get(id)?.state);
     return this.#unseen.see(this.#unseen.list().filter(isOver));
   }
 
@@ -350,8 +374,7 @@ export class AgentActivityCenter {
     this.#account = account;
     // The first confirmed account does not replace another one.
     if (before === null || account === before) return;
-    const listed = new Set(this.#sessions.map(({ id }) => id));
-    const isLeft = (id: string) => !listed.has(id);
+    const isLeft = (id: string) => !this.#places.has(id);
     for (const [id] of this.#board.all()) {
       if (!isLeft(id)) continue;
       this.#board.remove(id);
@@ -372,7 +395,7 @@ export class AgentActivityCenter {
       if (this.#settleUnlisted()) this.#board.tell();
       const target = this.#adopted.get(id) ?? id;
       if (this.#deleted.has(target)) return;
-      const session = this.#sessions.find((candidate) => candidate.id === target);
+      const session = this.#session(target);
       if (!session && account !== this.#account) return;
       const title = this.#board.get(target)?.title ?? session?.title;
       this.#options.notifier.post(kind, target, title?.trim() || ActivityCopy.notificationUntitled(), body);
@@ -392,6 +415,6 @@ export class AgentActivityCenter {
   }
 
   #update(id: string, change: Partial<Activity>): void {
-    this.#board.update(id, change, () => this.#sessions.find((session) => session.id === id)?.title ?? "");
+    this.#board.update(id, change, () => this.#session(id)?.title ?? "");
   }
 }
