@@ -5,7 +5,13 @@ import { errorMessage } from "../../shared/text/error-message.ts";
 import { asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
 import { log } from "../diagnostics/log.ts";
 import { writePrivateFile } from "../files/private-file.ts";
-import { MAX_JSON_FILE_BYTES, readJsonResult, withJsonFileLock, writeJson } from "../state/json-file.ts";
+import {
+  asRead,
+  MAX_JSON_FILE_BYTES,
+  readJsonResult,
+  withJsonFileLock,
+  writeJson,
+} from "../state/json-file.ts";
 import {
   decodeEntry,
   encodeEntry,
@@ -39,6 +45,11 @@ export class RegistryFile {
   readonly activity = new SessionActivity(() => join(dirname(this.#path()), "session-activity.jsonl"));
   readonly now: () => number;
   readonly #path: () => string;
+  /**
+   * The entries by what is stored of them. Of thousands of sessions usually one changes: all others stay the same
+   * objects, by which those who show or compare the list see at once that nothing has changed.
+   */
+  #entries = new WeakMap<object, SessionRegistryEntry>();
   #list: KnownList | undefined;
   #use: KnownUse | undefined;
 
@@ -49,10 +60,10 @@ export class RegistryFile {
 
   /** Reads without a lock. */
   read(): SessionRegistry {
-    const list = this.#readList();
+    const list = this.#decoded(readStored(this.#path()));
     const at = this.activity.read();
     if (this.#use?.list !== list || this.#use.at !== at) {
-      this.#use = { list, at, sessions: used(new Map(list.sessions), at) };
+      this.#use = { list, at, sessions: used(list.sessions, at) };
     }
     return this.#use.sessions;
   }
@@ -75,10 +86,10 @@ export class RegistryFile {
         if (read.status === "corrupt") throw new Error(read.error);
         const stored = read.status === "ok" ? asRecord(read.value) : {};
         if (!stored) throw new Error("It holds no list of sessions.");
-        const sessions = used(decodeRegistry(stored, this.now()), this.activity.read());
-        const unreadable = new Set(Object.keys(stored).filter((id) => !sessions.has(id)));
+        const before = this.#decoded(stored).sessions;
+        const sessions = used(before, this.activity.read());
         if (!mutate(sessions, stored)) return false;
-        const pairs = encodeRegistry(sessions, stored, unreadable);
+        const pairs = encodeRegistry(sessions, before, stored);
         const version = read.status === "ok" ? read.version : null;
         keepPrevious(target, stored, pairs);
         const isWritten = writeJson(target, pairs, version, MAX_REGISTRY_BYTES);
@@ -105,13 +116,18 @@ export class RegistryFile {
     });
   }
 
-  #readList(): KnownList {
-    const stored = readStored(this.#path());
+  #decoded(stored: JsonRecord): KnownList {
     const language = getLanguage();
+    if (this.#list?.language !== language) this.#entries = new WeakMap();
     if (this.#list?.stored !== stored || this.#list.language !== language) {
-      const sessions = decodeRegistry(stored, this.now());
-      // Frozen, since the next reader gets the same objects.
-      for (const entry of sessions.values()) Object.freeze(entry);
+      const sessions = new Map<string, SessionRegistryEntry>();
+      for (const [id, value] of Object.entries(stored)) {
+        const entry = this.#entries.get(value as object) ?? decodeEntry(id, value, this.now());
+        if (!entry) continue;
+        sessions.set(id, entry);
+        // Frozen, since the next reader gets the same object.
+        this.#entries.set(value as object, Object.freeze(entry));
+      }
       this.#list = { stored, language, sessions };
     }
     return this.#list;
@@ -144,36 +160,33 @@ function readStored(file: string): JsonRecord {
   return (read.status === "ok" && asRecord(read.value)) || {};
 }
 
-function decodeRegistry(stored: JsonRecord, now: number): Map<string, SessionRegistryEntry> {
-  const sessions = new Map<string, SessionRegistryEntry>();
-  for (const [id, value] of Object.entries(stored)) {
-    const entry = decodeEntry(id, value, now);
-    if (entry) sessions.set(id, entry);
-  }
-  return sessions;
-}
-
-/** The stored form of all sessions in their order; invalid entries stay unchanged in their place. */
+/** The stored form of all sessions in their order. What has not changed since `before` stays as it is. */
 function encodeRegistry(
   sessions: SessionRegistry,
+  before: SessionRegistry,
   stored: Readonly<JsonRecord>,
-  unreadable: ReadonlySet<string>,
-): JsonRecord {
-  const pairs = new Map<string, unknown>();
+): Readonly<JsonRecord> {
+  const pairs: [string, unknown][] = [];
   for (const [id, value] of Object.entries(stored)) {
     const entry = sessions.get(id);
-    if (entry) pairs.set(id, encodeEntry(entry));
-    else if (unreadable.has(id)) pairs.set(id, value);
+    // An entry that can't be read is in neither list.
+    const isUnchanged = entry === before.get(id) && (!entry || isComplete(entry));
+    if (isUnchanged) pairs.push([id, value]);
+    else if (entry) pairs.push([id, asRead(encodeEntry(entry))]);
   }
-  for (const [id, entry] of sessions) if (!pairs.has(id)) pairs.set(id, encodeEntry(entry));
-  return Object.fromEntries(pairs);
+  for (const [id, entry] of sessions) {
+    if (!Object.hasOwn(stored, id)) pairs.push([id, asRead(encodeEntry(entry))]);
+  }
+  return Object.freeze(Object.fromEntries(pairs));
 }
 
+/** Whether nothing had to be made up for the entry as it was read. What was made up is written, so that it stays. */
+const isComplete = ({ raw, title, createdAt, updatedAt }: SessionRegistryEntry) =>
+  raw?.title === title && raw.createdAt === createdAt && raw.updatedAt === updatedAt;
+
 /** The sessions with the time of their last use, which may be later than in the list. */
-function used(
-  sessions: Map<string, SessionRegistryEntry>,
-  at: ReadonlyMap<string, Activity>,
-): Map<string, SessionRegistryEntry> {
+function used(list: SessionRegistry, at: ReadonlyMap<string, Activity>): Map<string, SessionRegistryEntry> {
+  const sessions = new Map(list);
   for (const [id, activity] of at) {
     const entry = sessions.get(id);
     if (entry) sessions.set(id, usedEntry(entry, activity));

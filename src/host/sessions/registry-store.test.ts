@@ -4,7 +4,7 @@ import { beforeEach, describe, expect, test } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import type { SessionRegistryEntry } from "./registry-entry.ts";
-import { createRegistryStore, type SessionRegistryStore } from "./registry-store.ts";
+import { createRegistryStore, type SessionRegistryStore, storedSessions } from "./registry-store.ts";
 import type { SessionGoal } from "./session-goal.ts";
 
 let folder: string;
@@ -60,6 +60,18 @@ test("a list that has grown past what other files may hold takes new sessions", 
   place({ a: { cwd: "/project", kept: "x".repeat(4_300_000) } });
   expect(store.claimRegistryEntry("b", entry())).toBe(true);
   expect([...store.readRegistry().keys()]).toEqual(["a", "b"]);
+});
+
+test("in a long list a change leaves all other entries the same objects, and reads as it was written", () => {
+  place({ a: { ...entry(), kept: "x".repeat(1_100_000) }, b: entry(), c: { cwd: "/project" } });
+  store.claimRegistryEntry("d", entry({ goal: undefined }));
+  const before = store.readRegistry();
+  expect(store.setSessionPinned("b", true)).toBe(true);
+  const after = store.readRegistry();
+  expect([...after.keys()].filter((id) => after.get(id) !== before.get(id))).toEqual(["b"]);
+  expect(storedSessions(file)).toEqual(stored());
+  // A time that was missing is not another one at each start.
+  expect(stored().c).toMatchObject({ createdAt: 500, updatedAt: 500 });
 });
 
 test.each(["[]", "{ damaged", "7"])("a file holding %s reads as empty and is never replaced", (text) => {

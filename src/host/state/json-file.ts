@@ -43,7 +43,7 @@ export function readJson(file: string): unknown {
 /**
  * Replaces a state file whole; false when that fails, and the old file stays. With `expectedVersion` only if the file
  * still has that version, where null means that there is no usable file. Reading, changing and writing have to happen
- * in one `withJsonFileLock`.
+ * in one `withJsonFileLock`. A frozen value, made of parts that were read or of `asRead`, is what the next read answers.
  */
 export function writeJson(
   file: string,
@@ -58,11 +58,24 @@ export function writeJson(
         return false;
       writePrivateFile(file, text);
       recentReads.delete(file);
+      if (Object.isFrozen(value)) rememberWritten(file, text, value);
       return true;
     });
   } catch (error) {
     log("store", "falha ao gravar", file, "-", errorMessage(error));
     return false;
+  }
+}
+
+/** The value as a read answers it once it is written: checked, frozen, and without what JSON can't hold. */
+export const asRead = (value: unknown): unknown => parseState(JSON.stringify(value));
+
+function rememberWritten(file: string, text: string, value: unknown): void {
+  try {
+    const stamp = fileStamp(file);
+    if (stamp.settled) remember(file, stamp.text, { status: "ok", version: versionOf(text), value });
+  } catch {
+    // It is read when it is needed.
   }
 }
 

@@ -18,6 +18,8 @@ test.each([
   ["one is new, one is gone", [row("a"), row("n"), row("c"), row("d", { pinned: true })], 1],
   ["a field goes, an id comes", [row("a"), row("b", { formerIds: ["x", "y"] }), row("c"), row("d")], 2],
   ["all turn round", before.toReversed(), 3],
+  ["one is new above the same rows", [row("n"), ...before], 1],
+  ["one is gone above the same rows", before.slice(1), 0],
   ["nothing is left", [], 0],
   ["nothing changes", structuredClone(before), 0],
 ])("only what changed travels: %s", (_, after, most) => {

@@ -8,10 +8,13 @@ export interface SessionListChange {
 }
 
 export function listChange(before: readonly SessionMeta[], after: readonly SessionMeta[]): SessionListChange {
-  const places = new Map(before.map(({ id }, place) => [id, place]));
+  // Mostly the latest sessions change, and the long rest below them is the same.
+  let same = 0;
+  while (same < before.length && same < after.length && before.at(-1 - same) === after.at(-1 - same)) same++;
+  const places = new Map(before.slice(0, before.length - same).map(({ id }, place) => [id, place]));
   const placed: SessionListChange["placed"] = [];
   let last = -1;
-  for (const [place, row] of after.entries()) {
+  for (const [place, row] of after.slice(0, after.length - same).entries()) {
     const known = places.get(row.id) ?? -1;
     places.delete(row.id);
     if (known > last && isSame(before[known], row)) last = known;
