@@ -175,12 +175,21 @@ async function requestPage(
   }
 }
 
+/** The size of the record's text, or null when it is above the maximum or can't be told. */
 function recordSize(record: unknown, maximum: number): number | null {
   try {
-    const text = JSON.stringify(record);
-    const size = text === undefined ? Number.POSITIVE_INFINITY : Buffer.byteLength(text);
+    const size = textSize(record);
     return size > maximum ? null : size;
   } catch {
     return null;
   }
+}
+
+/** Without the characters that JSON adds within texts: making that text takes as long as all else of a read. */
+function textSize(value: unknown): number {
+  if (typeof value === "string") return Buffer.byteLength(value) + 2;
+  if (typeof value !== "object" || value === null) return String(value).length;
+  let size = 2;
+  for (const [key, part] of Object.entries(value)) size += key.length + textSize(part) + 4;
+  return size;
 }
