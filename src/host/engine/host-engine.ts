@@ -5,6 +5,7 @@ import {
   copyCheckpoints,
   dropCheckpoints,
   moveCheckpoints,
+  prepareCheckpoint,
 } from "../git/checkpoints/checkpoint-capture.ts";
 import { HarnessProcess } from "../harness/child/child-channel.ts";
 import {
@@ -75,6 +76,7 @@ function hostServices(connectors: AgentConnectors | undefined): EngineServices {
     loadInstructions: loadAgentInstructions,
     resolveModel: resolveHarnessModel,
     resolveModelSelection: resolveHarnessModelSelection,
+    prepareCheckpoint,
     captureCheckpoint,
     dropCheckpoints,
     moveCheckpoints,

@@ -120,6 +120,7 @@ export class TestEngine {
       loadInstructions: async () => "",
       resolveModel: async (selector) => selector,
       resolveModelSelection: async (selector) => this.#selection(selector),
+      prepareCheckpoint: async () => true,
       captureCheckpoint: async () => null,
       dropCheckpoints: async (_cwd, id) => note("dropCheckpoints")(id),
       moveCheckpoints: async () => {},

@@ -97,6 +97,7 @@ export interface EngineServices {
   loadInstructions(cwd: string): Promise<string>;
   resolveModel(selector: string): Promise<string>;
   resolveModelSelection(selector: string): Promise<HarnessModelSelection>;
+  prepareCheckpoint(cwd: string): Promise<boolean>;
   captureCheckpoint(cwd: string, sessionId: string, label: string): Promise<CapturedCheckpoint | null>;
   dropCheckpoints(cwd: string, sessionId: string, mainGitDir?: string): Promise<void>;
   moveCheckpoints(cwd: string, from: string, to: string): Promise<void>;

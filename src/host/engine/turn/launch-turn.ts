@@ -15,6 +15,8 @@ export interface TurnRequest {
   literal: boolean;
   /** Absent for a turn of a subagent. */
   requestedAt?: number;
+  /** The work for the turn's snapshot that was done while its agent started. */
+  prepared?: Promise<boolean> | undefined;
 }
 
 /** Starts a turn in an idle session; the prompt is sent after the caller's own work. */
@@ -36,7 +38,7 @@ export function launchTurn(engine: Engine, session: LiveSession, request: TurnRe
   session.run = run;
   engine.registry.touchSession(session.id, engine.worker);
   run.trace = openTurnTrace(engine, session, run);
-  beginCheckpoint(engine, session, run);
+  beginCheckpoint(engine, session, run, request.prepared);
   if (delivery) engine.deliveries.admitted(delivery.deliveryId, turnId);
   setImmediate(() => {
     if (session.run !== run) return;

@@ -16,10 +16,19 @@ import { changesOfOthers, filesMovedIn, filesNamedBy } from "./whose-changes.ts"
 // Takes snapshots of the working tree before and after each turn and records what ran in between, so that the turn
 // can be undone.
 
-/** Starts the snapshot from before the turn; the prompt waits for it. */
-export function beginCheckpoint(engine: Engine, session: LiveSession, run: TurnRun): void {
+/**
+ * Starts the snapshot from before the turn; the prompt waits for it. `prepared` tells whether one can be taken, once the
+ * work that was done ahead for it has ended.
+ */
+export function beginCheckpoint(
+  engine: Engine,
+  session: LiveSession,
+  run: TurnRun,
+  prepared?: Promise<boolean>,
+): void {
   if (run.recordedTurn === undefined || session.mode === "plan" || session.subagentChild) return;
-  run.checkpoint = engine.captureCheckpoint(session.cwd, session.id, labelOf(engine, session, run));
+  const capture = () => engine.captureCheckpoint(session.cwd, session.id, labelOf(engine, session, run));
+  run.checkpoint = prepared ? prepared.then((isPossible) => (isPossible ? capture() : null)) : capture();
   engine.snapshots.track(session.id, run.checkpoint);
 }
 

@@ -9,7 +9,13 @@ import {
   repositoryFolders,
   repositoryOfSession,
 } from "../repository.ts";
-import { CAPTURE_TIMEOUT_MS, commitWorkingTree, failed, type WorkingTree } from "./working-tree.ts";
+import {
+  CAPTURE_TIMEOUT_MS,
+  commitWorkingTree,
+  failed,
+  isKeptOutdated,
+  type WorkingTree,
+} from "./working-tree.ts";
 
 export interface CapturedCheckpoint extends Pick<WorkingTree, "changed"> {
   commit: string;
@@ -18,6 +24,16 @@ export interface CapturedCheckpoint extends Pick<WorkingTree, "changed"> {
   leftOut?: string[];
   /** The main repository's git folder, which remains when a linked worktree is deleted. */
   mainGitDir?: string;
+}
+
+/**
+ * Does most of the work of the next snapshot, when somebody has committed since the last one: the next only has to find
+ * what changes from now on. False when no snapshot can be taken.
+ */
+export async function prepareCheckpoint(cwd: string): Promise<boolean> {
+  const repository = await repositoryFolders(cwd);
+  if (!repository || !(await isKeptOutdated(repository))) return true;
+  return (await commitWorkingTree(repository, "vorq checkpoint ahead")) !== null;
 }
 
 /**

@@ -21,7 +21,7 @@ import { setLogSink } from "../../diagnostics/log.ts";
 import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
 import { commitAll, git, temporaryRepository, writeFiles } from "../git.fixture.ts";
 import { touchedPaths } from "../touched-paths.ts";
-import { captureCheckpoint, dropCheckpoints } from "./checkpoint-capture.ts";
+import { captureCheckpoint, dropCheckpoints, prepareCheckpoint } from "./checkpoint-capture.ts";
 import { applyRestore } from "./checkpoint-restore.ts";
 import { changedBetween, presentTree } from "./compare-snapshots.ts";
 import { MAX_COPIED_BYTES } from "./own-bytes.ts";
@@ -437,6 +437,18 @@ test("a file that the work only renamed gets its old name back in a repository o
   const paths = ["old", "renamed"];
   const plan = await planRestore({ commit, repoRoot: root }, paths, snapshot("renamed"), 0, times);
   expect(plan).toMatchObject({ restored: ["old"], deleted: ["renamed"], leftOut: [] });
+});
+
+test("what is done ahead after a commit is not done again, and the snapshot has what changed since", async () => {
+  const root = temporaryRepository({ a: "1" });
+  await captureCheckpoint(root, "session", "1");
+  writeFiles(root, { a: "2" });
+  commitAll(root, "second");
+  expect(await prepareCheckpoint(root)).toBe(true);
+  writeFiles(root, { a: "3!", b: "new" });
+  const { commit = "", changed } = (await captureCheckpoint(root, "session", "2")) ?? {};
+  expect(changed?.paths.sort()).toEqual(["a", "b"]);
+  expect(git(root, "show", `${commit}:a`)).toBe("3!");
 });
 
 test("checkpoints live under the session's refs until they are dropped", async () => {

@@ -204,6 +204,15 @@ interface Kept {
 const keptIndex = ({ gitDir }: RepositoryFolders) => join(gitDir, "vorq-checkpoint.kept");
 const keptNotes = ({ gitDir }: RepositoryFolders) => join(gitDir, "vorq-checkpoint.json");
 
+/** Whether the kept index is no longer valid, so that the next snapshot has to make a new one. */
+export async function isKeptOutdated(repository: RepositoryFolders): Promise<boolean> {
+  const [index, notes] = [keptIndex(repository), readNotes(keptNotes(repository))];
+  // Without an index none can be kept here, or another snapshot is using it.
+  return (
+    notes !== undefined && existsSync(index) && notes.stamp !== (await stampOf(repository, index, notes.kept))
+  );
+}
+
 /** Brings the kept index up to date; null when there is no valid one. */
 async function takeKept(
   repository: RepositoryFolders,

@@ -85,6 +85,7 @@ async function createSession(
   const cwd = git ? await prepareWorkspace(folder, git, startup.signal) : folder;
   const prompt = cwd === folder ? written.prompt : withSkillOfCopy(written.prompt, folder, cwd);
   const request = { ...written, prompt };
+  const prepared = mode === "plan" || policy ? undefined : engine.prepareCheckpoint(cwd).catch(() => true);
   const spawned = await spawnChild(engine, { cwd, model, mode, permissionMode, policy, startup });
   const { child } = spawned.record;
   let session: LiveSession;
@@ -113,6 +114,7 @@ async function createSession(
     scheduledRunId: request.scheduledRunId,
     literal: request.literal === true,
     requestedAt: request.requestedAt,
+    prepared,
   });
   engine.sessionsChanged();
   return { sessionId: session.id, model: session.model };
