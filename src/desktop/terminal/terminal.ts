@@ -12,7 +12,8 @@ const GATHER_MS = 12;
 const LOOK_FOR_END_MS = 50;
 
 interface TerminalEvents {
-  output(text: string): void;
+  /** One letter for each byte that the program has printed. */
+  output(bytes: string): void;
   end(result: { exitCode: number; signal?: number }): void;
 }
 
@@ -22,7 +23,7 @@ export class Terminal {
   readonly #pty: IPty;
   readonly #tell: TerminalEvents;
   #waiting = "";
-  /** The output that the page has received but not drawn, in UTF-16 units. */
+  /** The output that the page has received but not drawn, in bytes. */
   #sent = 0;
   #isFull = false;
   #gathering: NodeJS.Timeout | undefined;
@@ -34,10 +35,10 @@ export class Terminal {
   constructor(pty: IPty, tell: TerminalEvents) {
     this.#pty = pty;
     this.#tell = tell;
-    pty.onData((text) => {
+    readBytes(pty, (bytes) => {
       // The output of a killed program is not needed.
       if (this.#killed) return;
-      this.#waiting += text;
+      this.#waiting += bytes;
       if (this.#waiting.length > HOLD_ABOVE) this.#hold();
       if (!this.#gathering) this.#send();
     });
@@ -94,12 +95,12 @@ export class Terminal {
   #send(): void {
     clearTimeout(this.#gathering);
     this.#gathering = undefined;
-    const text = this.#waiting;
-    if (text === "" || (this.#isFull && !this.#isOver)) return;
+    const bytes = this.#waiting;
+    if (bytes === "" || (this.#isFull && !this.#isOver)) return;
     this.#waiting = "";
-    this.#sent += text.length;
+    this.#sent += bytes.length;
     this.#isFull = this.#sent > HOLD_ABOVE;
-    this.#tell.output(text);
+    this.#tell.output(bytes);
     this.#goOn();
     this.#gathering = setTimeout(() => this.#send(), GATHER_MS);
   }
@@ -121,6 +122,19 @@ export class Terminal {
     this.#held = undefined;
     this.#pty.resume();
   }
+}
+
+/**
+ * Passes the output on with one letter for each byte. A single sign beyond Latin letters, such as a tick, would make the
+ * whole text twice as large and much slower to send; the page's terminal reads bytes anyway.
+ */
+function readBytes(pty: IPty, take: (bytes: string) => void): void {
+  if (process.platform === "win32") {
+    pty.onData((text) => take(Buffer.from(text).toString("latin1")));
+    return;
+  }
+  (pty as IPty & { setEncoding(encoding: string): void }).setEncoding("latin1");
+  pty.onData(take);
 }
 
 /**

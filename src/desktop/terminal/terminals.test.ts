@@ -24,13 +24,13 @@ function open(remoteShells?: RemoteTerminals) {
   const host = terminals({ shell, mainWindow: () => window }, remoteShells);
   ends.push(() => host.dispose?.());
   const { page } = window;
-  let text = "";
+  let bytes = "";
   const read = () => {
     for (const { value } of page.sent.splice(0)) {
       const { data, exitCode } = value as { data: string; exitCode?: number };
-      text += exitCode === undefined ? data : `[${exitCode}]`;
+      bytes += exitCode === undefined ? data : `[${exitCode}]`;
     }
-    return text;
+    return Buffer.from(bytes, "latin1").toString();
   };
   const spawn = (request: object = {}, from: FakePage = page) =>
     from.request("vorq:terminal/spawn", {
@@ -66,7 +66,7 @@ test("a shell runs in the wanted folder or at home, as wide as it is told", asyn
 test("a program that prints for ever waits for whoever draws it", async () => {
   const { spawn, say, read } = open();
   const { id } = await spawn();
-  say("write", { id, data: "yes ação\r" });
+  say("write", { id, data: "yes linha\r" });
   const standsStill = async () => {
     let length = -1;
     await vi.waitFor(

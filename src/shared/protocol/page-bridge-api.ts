@@ -33,6 +33,7 @@ export interface TerminalApi {
   kill(id: string): void;
   /** Reports how much output, in UTF-16 units, the page has drawn. */
   ack(id: string, length: number): void;
+  /** `data` has one letter for each byte of the output. */
   onData(listener: (message: { id: string; data: string }) => void): Unsubscribe;
   onExit(listener: (message: { id: string; exitCode: number; signal?: number }) => void): Unsubscribe;
 }

@@ -9,7 +9,7 @@ import { texts } from "./texts.ts";
 
 const SCROLLBACK = 5000;
 const SCROLLBAR = 12;
-/** The number of characters that may wait to be drawn before the program has to pause. */
+/** The number of bytes that may wait to be drawn before the program has to pause. */
 const BACKLOG = 1_000_000;
 /** Limits the output speed of hidden terminals, so that the visible one stays quick. */
 const UNSEEN_PER_MS = 1000;
@@ -29,8 +29,8 @@ export interface Screen {
   /** Shows the screen in this element and fills it. */
   showIn(place: HTMLElement): void;
   size(): Size;
-  /** Calls `taken` with the number of characters after which the program may send more. */
-  print(text: string, taken: (length: number) => void): void;
+  /** Prints bytes, one for each letter. Calls `taken` with their number once the program may send more. */
+  print(bytes: string, taken: (length: number) => void): void;
   focus(): void;
   /** Enters a text as if it came from the keyboard. */
   type(text: string): void;
@@ -113,15 +113,18 @@ export function createScreen({ typed, resized }: ScreenUser): Screen {
       fill();
     },
     size: () => ({ cols: terminal.cols, rows: terminal.rows }),
-    print(text, taken) {
+    print(bytes, taken) {
       const isSeen = element.isConnected;
       // Ask for more output before this piece is drawn, so that there is no pause between two pieces.
       const hasRoom = isSeen && undrawn < BACKLOG;
-      undrawn += text.length;
-      if (hasRoom) taken(text.length);
-      terminal.write(text, () => {
-        undrawn -= text.length;
-        if (!hasRoom) setTimeout(() => taken(text.length), isSeen ? 0 : text.length / UNSEEN_PER_MS);
+      const { length } = bytes;
+      undrawn += length;
+      if (hasRoom) taken(length);
+      const output = new Uint8Array(length);
+      for (let place = 0; place < length; place++) output[place] = bytes.charCodeAt(place);
+      terminal.write(output, () => {
+        undrawn -= length;
+        if (!hasRoom) setTimeout(() => taken(length), isSeen ? 0 : length / UNSEEN_PER_MS);
       });
     },
     focus: () => terminal.focus(),
