@@ -62,19 +62,21 @@ test("what was said while the host was away reaches it, and all is there after a
   await workbench.read(/Escrevi notas.txt/);
   await workbench.page.getByRole("button", { name: "Alterações", exact: true }).click();
   await workbench.page.locator(".review").getByText("uma ideia").waitFor();
-  await workbench.page.getByRole("button", { name: "Fechar o painel lateral" }).click();
+  await workbench.page.getByRole("button", { name: "Terminal", exact: true }).click();
 
   await workbench.end();
+  host.delaySeconds = 1;
   await workbench.open();
+  // The panel is open again, and its terminal waits for the connection.
+  const terminal = workbench.page.getByRole("textbox", { name: "Entrada do terminal" });
+  await terminal.focus();
+  await terminal.pressSequentially("pwd\n");
+  const lines = workbench.page.locator(".xterm-rows");
+  await lines.filter({ hasText: `${host.home}/dados` }).waitFor();
+  await workbench.page.getByRole("button", { name: "Fechar o painel lateral" }).click();
   await workbench.page
     .getByRole("navigation")
     .getByRole("button", { name: /^rode `?until/ })
     .click();
   await workbench.read(/Li preco.txt/);
-  await workbench.page.getByRole("button", { name: "Terminal", exact: true }).click();
-  const terminal = workbench.page.getByRole("textbox", { name: "Entrada do terminal" });
-  await terminal.focus();
-  await terminal.pressSequentially("pwd; ls\n");
-  // What is typed before the shell is ready stands above its first prompt.
-  await workbench.page.getByText(new RegExp(`^(\\W )?${host.home}/dados$`)).waitFor();
 });

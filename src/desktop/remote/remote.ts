@@ -103,6 +103,8 @@ function remoteShells(workspaces: RemoteWorkspaces): RemoteTerminals {
   return {
     async open(cwd) {
       const id = remoteWorkspaceId(cwd);
+      // Right after a start, the window asks for its terminal before the host is connected.
+      if (id && workspaces.isHeld(id)) await workspaces.connection(id).catch(() => undefined);
       const workspace = id ? workspaces.get(id) : undefined;
       if (workspace?.status !== "connected" || workspace.serverId === undefined) {
         throw new Error("Reconnect the remote workspace before opening a terminal.");
