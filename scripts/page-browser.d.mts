@@ -1,5 +1,7 @@
 import type { Browser, Page } from "playwright-core";
 
+/** How long a test waits for one thing on a page. */
+export const PAGE_LIMIT_MS: number;
 /** What `npm run build` makes, which runs before the tests. */
 export const BUILT_PAGE: string;
 export function buildPage(folder: string): Promise<void>;

@@ -8,6 +8,9 @@ import { BROWSERS, findProgram, root } from "./setup.mjs";
 const ADDRESS = "http://workbench.localhost/";
 const TYPES = { html: "text/html", js: "text/javascript", css: "text/css" };
 
+/** How long a test waits for one thing on a page: on a busy machine much takes ten times as long. */
+export const PAGE_LIMIT_MS = 60_000;
+
 /** What `npm run build` makes, which runs before the tests. */
 export const BUILT_PAGE = join(root, "dist/page");
 
@@ -37,6 +40,7 @@ export async function startBrowser({ headless = true } = {}) {
 export async function openPage(browser, folder, recording, view = {}) {
   const { width = 1360, height = 900, dark = false, language = "pt-BR" } = view;
   const context = await browser.newContext({ viewport: { width, height } });
+  context.setDefaultTimeout(PAGE_LIMIT_MS);
   await context.route(`${ADDRESS}**`, async (route) => {
     const name = new URL(route.request().url()).pathname.slice(1) || "index.html";
     const body = await readFile(join(folder, name)).catch(() => null);

@@ -2,6 +2,7 @@ import { existsSync, readdirSync, readFileSync } from "node:fs";
 import { join } from "node:path";
 import { type Browser, type ConnectOverCDPTransport, chromium, type Page } from "playwright-core";
 import { WebSocket } from "ws";
+import { PAGE_LIMIT_MS } from "../../scripts/page-browser.mjs";
 import { PAGE_HOST } from "./engine/frame-app.ts";
 import { pause } from "./waiting.ts";
 
@@ -33,7 +34,10 @@ export async function driveWorkbench(userData: string, ending = ""): Promise<Dri
     if (!browser) return undefined;
     const pages = browser.contexts().flatMap((context) => context.pages());
     const page = pages.find((one) => isIt({ url: one.url() }));
-    if (page && (await hasLoaded(page))) return { page, close: () => browser.close() };
+    if (page && (await hasLoaded(page))) {
+      page.setDefaultTimeout(PAGE_LIMIT_MS);
+      return { page, close: () => browser.close() };
+    }
     await browser.close();
     return undefined;
   });
