@@ -98,7 +98,8 @@ export function finishCheckpoint(engine: Engine, session: LiveSession, run: Turn
 export function endCutOffTurns(engine: Engine): void {
   const { registry, turns, snapshots } = engine;
   for (const id of registry.leftAtWork()) {
-    const overAt = turns.workedAt(id) + 2 * ALIVE_MARKED_MS;
+    // What is saved from now on is the person's, also when the snapshot takes long.
+    const overAt = Math.min(turns.workedAt(id) + 2 * ALIVE_MARKED_MS, Date.now());
     const [turn, last] = [...turns.read(id)].at(-1) ?? [];
     const cwd = registry.getEntry(id)?.cwd;
     if (turn === undefined || !last?.commit || last.endCommit || cwd === undefined) continue;

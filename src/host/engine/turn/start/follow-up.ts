@@ -56,8 +56,11 @@ async function admitFollowUp(
   const { authority, table, registry } = engine;
   const permit = authority.permit(id);
   await untilFree(engine, id, permit);
-  // This turn takes over the work of a withdrawn request, which has to be recorded first.
-  if ([...engine.turns.read(id).values()].at(-1)?.waiting) await engine.snapshots.settled(id);
+  const last = [...engine.turns.read(id).values()].at(-1);
+  // This turn takes over the work of a withdrawn request, or the number of one that was cut off with the last host. What
+  // these have changed has to be recorded first.
+  const isCutOff = last?.commit && !last.endCommit && !last.over;
+  if (last?.waiting || isCutOff) await engine.snapshots.settled(id);
   const entry = registry.getEntry(id);
   if (!entry) throw new Error(sessionNotFound());
   // Checked here, since a running agent would only notice a missing folder in the middle of its work.
