@@ -360,6 +360,16 @@ test("tries again with the same body while it helps", async () => {
   await expect(sdk.budgets.getCurrency({ retryCodes: [] })).resolves.toEqual({ currency: "EUR" });
 });
 
+test("an order whose answer is lost is not placed again, a question is asked again", async () => {
+  const order = { agentId: "a", createAgentRunRequest: { input: "buy" } };
+  const { url, received } = await localServer({ lost: true }, { lost: true }, { body: { currency: "EUR" } });
+  const sdk = clientOf(url, { retryConfig: undefined });
+  await expect(sdk.agentRuns.createAgentRun(order)).rejects.toMatchObject({ name: "ConnectionError" });
+  expect(received).toHaveLength(1);
+  expect(await sdk.budgets.getCurrency()).toEqual({ currency: "EUR" });
+  expect(received).toHaveLength(3);
+});
+
 test("groups share the options, hooks and HTTP client of the root, and its path and query", async () => {
   const { url, received } = await localServer({ body: { currency: "EUR" } });
   const statuses: number[] = [];

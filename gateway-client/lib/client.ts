@@ -17,6 +17,7 @@ import {
   isConnectionError,
   isTimeoutError,
   keepTogether,
+  mayRepeat,
 } from "./http.ts";
 import { type DebugLogger, logRequest, logResponse } from "./log.ts";
 import type { Result } from "./result.ts";
@@ -115,6 +116,7 @@ export class ClientSDK {
       const response = await retry(() => this.#attempt(request, options), {
         config,
         statusCodes,
+        mayRepeat: (error) => mayRepeat(request, error),
         signal: request.signal,
       });
       return { ok: true, value: response };

@@ -95,6 +95,24 @@ export function isConnectionError(error: unknown): boolean {
   );
 }
 
+const NO_CONNECTION =
+  /^(?:ECONNREFUSED|ENOTFOUND|EAI_AGAIN|EHOSTUNREACH|ENETUNREACH|UND_ERR_CONNECT_TIMEOUT)$/;
+
+/** Whether the server got nothing of the request, since there was no connection to it. */
+function isUnsent(error: unknown): boolean {
+  const { code, cause } = (error ?? {}) as { code?: string; cause?: unknown };
+  return NO_CONNECTION.test(String(code)) || (cause !== undefined && isUnsent(cause));
+}
+
+/**
+ * Whether a request that failed so can be sent again. When an answer is lost, the server may have carried the request
+ * out: then only those are repeated that have no other effect the second time.
+ */
+export function mayRepeat({ method, headers }: Request, error: unknown): boolean {
+  const isHarmless = /^(?:GET|HEAD|PUT|DELETE)$/.test(method) || headers.has("idempotency-key");
+  return isConnectionError(error) && (isHarmless || isUnsent(error));
+}
+
 /** Whether the client runs inside a web page, which sets its own user agent. */
 export function isBrowserLike(): boolean {
   return "document" in globalThis && "window" in globalThis;

@@ -1,4 +1,3 @@
-import { isConnectionError } from "./http.ts";
 import { matchStatusCode } from "./match.ts";
 
 export interface BackoffStrategy {
@@ -31,13 +30,15 @@ export const DEFAULT_RETRY_CODES: readonly string[] = ["429", "500", "502", "503
 interface RetryOptions {
   config: RetryConfig;
   statusCodes: readonly string[];
+  /** Whether an attempt that failed with this error can be repeated. */
+  mayRepeat?: (error: unknown) => boolean;
   /** Also ends a wait between two attempts. */
   signal?: AbortSignal;
 }
 
 /** Repeats an attempt until its answer needs no other one or the time is used up; the last outcome counts. */
 export async function retry(attempt: () => Promise<Response>, options: RetryOptions): Promise<Response> {
-  const { config, statusCodes, signal } = options;
+  const { config, statusCodes, mayRepeat = () => false, signal } = options;
   if (config.strategy !== "backoff") return attempt();
   const { initialInterval, maxInterval, exponent, maxElapsedTime } = config.backoff ?? DEFAULT_BACKOFF;
   const end = Date.now() + maxElapsedTime;
@@ -47,7 +48,7 @@ export async function retry(attempt: () => Promise<Response>, options: RetryOpti
       (error: unknown) => ({ error }),
     );
     if ("response" in outcome && !matchStatusCode(outcome.response, statusCodes)) return outcome.response;
-    if ("error" in outcome && !(config.retryConnectionErrors && isConnectionError(outcome.error)))
+    if ("error" in outcome && !(config.retryConnectionErrors && mayRepeat(outcome.error)))
       throw outcome.error;
     const response = "response" in outcome ? outcome.response : undefined;
     const wait = (response && retryAfter(response)) ?? spread(Math.min(interval, maxInterval));

@@ -20,6 +20,8 @@ export interface Reply {
   wait?: number;
   /** The body's end never comes. */
   endless?: boolean;
+  /** The connection breaks in place of an answer. */
+  lost?: boolean;
 }
 
 /** Answers every request with the next reply, the last one again and again, until the test is over. */
@@ -36,8 +38,10 @@ export async function localServer(...replies: Reply[]): Promise<{ url: string; r
       body,
       wait = 0,
       endless,
+      lost,
     } = replies[Math.min(received.length, replies.length) - 1] ?? {};
     await new Promise((resolve) => setTimeout(resolve, wait));
+    if (lost) return void response.destroy();
     const json = typeof body === "object" || own === undefined;
     response.writeHead(status, { ...(json ? { "content-type": "application/json" } : {}), ...own });
     const text = typeof body === "string" ? body : JSON.stringify(body);
