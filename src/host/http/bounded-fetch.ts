@@ -12,8 +12,8 @@ export async function boundedFetch(input: string | Request, options?: RequestIni
   const { status, headers, body } = await exchange(request.url, {
     method: request.method,
     headers: Object.fromEntries(request.headers),
-    // The signal of a `Request` object ends together with it.
-    signal: options?.signal ?? request.signal,
+    // The signal of a `Request` object ends together with it, so the caller's own counts.
+    signal: options?.signal ?? (typeof input === "string" ? request : input).signal,
     ...(content.length > 0 && { body: content }),
   });
   const isFile = status === 200 && /^application\/(?:octet-stream|zip)\b/.test(headers["content-type"] ?? "");
