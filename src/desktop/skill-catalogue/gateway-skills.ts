@@ -1,6 +1,7 @@
+import { connectionFailed } from "../../host/gateway/ask-gateway.ts";
 import { authHeaders } from "../../host/gateway/credential.ts";
 import { expectationOf } from "../../host/gateway/endpoint-rule.ts";
-import { GatewayError } from "../../host/gateway/gateway-error.ts";
+import { GatewayError, gatewayMessages } from "../../host/gateway/gateway-error.ts";
 import { boundedFetch } from "../../host/http/bounded-fetch.ts";
 import { noteUnauthorized } from "../../host/settings/credential-provider.ts";
 import { desktopGatewayEndpoint } from "../../host/settings/desktop-credentials.ts";
@@ -10,6 +11,8 @@ import { bundleTooLarge } from "./zip-files.ts";
 const PAGE_SIZE = 100;
 const MAX_PAGES = 10;
 const MAX_BUNDLE_BYTES = 20 * 1024 * 1024;
+const ANSWER_MS = 15_000;
+const BUNDLE_MS = 120_000;
 
 interface OfferedSkill {
   name: string;
@@ -50,7 +53,7 @@ export async function gatewaySkills(): Promise<GatewaySkills> {
     });
   }
   const answerOf: typeof unwrapAsync = (asked) => unwrapAsync(asked).catch(failed);
-  const client = new ClientSDK({ httpClient, serverURL: gatewayRoot(baseUrl) });
+  const client = new ClientSDK({ httpClient, serverURL: gatewayRoot(baseUrl), timeoutMs: ANSWER_MS });
   return {
     async custom() {
       const skills: (OfferedSkill & { id: string })[] = [];
@@ -67,19 +70,20 @@ export async function gatewaySkills(): Promise<GatewaySkills> {
     preconfigured: async () =>
       (await answerOf(listPreconfigured.llmSkillsListPreconfigured(client, {}))).data,
     nameOf: async (skillId) => (await answerOf(get.llmSkillsGet(client, { skillId }))).name,
-    bundle: async (skillId) => readBundle(await answerOf(content.llmSkillsContent(client, { skillId }))),
+    async bundle(skillId) {
+      const asked = content.llmSkillsContent(client, { skillId }, { timeoutMs: BUNDLE_MS });
+      return readBundle(await answerOf(asked));
+    },
   };
 }
 
 /** The client's own messages are meant for programmers. */
 function failed(error: unknown): never {
-  const { name, statusCode } = error as { name?: string; statusCode?: number };
-  if (statusCode !== undefined) {
-    throw new GatewayError({ kind: "http", status: statusCode, message: "" }, error);
-  }
-  if (name === "ConnectionError") throw new GatewayError({ kind: "unreachable" }, error);
-  if (name === "RequestTimeoutError") throw new GatewayError({ kind: "timeout" }, error);
-  throw error;
+  const { name, cause, statusCode = 200 } = error as { name?: string; cause?: unknown; statusCode?: number };
+  if (name === "ConnectionError" || name === "RequestTimeoutError") connectionFailed(cause);
+  // Any other answer is none of a gateway, like the page on which one signs in to a network.
+  const message = statusCode >= 400 ? "" : gatewayMessages.invalidResponse();
+  throw new GatewayError({ kind: "http", status: statusCode, message }, error);
 }
 
 /** The gateway's root: the skills' paths begin there, not below the models' path. */
@@ -94,11 +98,16 @@ function gatewayRoot(baseUrl: string): string {
 async function readBundle(stream: ReadableStream<Uint8Array>): Promise<Buffer> {
   const chunks: Uint8Array[] = [];
   let size = 0;
-  // Leaving the loop ends the download.
-  for await (const chunk of stream as unknown as AsyncIterable<Uint8Array>) {
-    size += chunk.length;
-    if (size > MAX_BUNDLE_BYTES) throw bundleTooLarge();
-    chunks.push(chunk);
+  try {
+    for await (const chunk of stream as unknown as AsyncIterable<Uint8Array>) {
+      size += chunk.length;
+      // Leaving the loop ends the download.
+      if (size > MAX_BUNDLE_BYTES) break;
+      chunks.push(chunk);
+    }
+  } catch (error) {
+    connectionFailed(error);
   }
+  if (size > MAX_BUNDLE_BYTES) throw bundleTooLarge();
   return Buffer.concat(chunks);
 }

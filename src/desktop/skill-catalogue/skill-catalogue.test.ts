@@ -41,6 +41,21 @@ test("why the account's skills can't be read is said in plain words", async () =
   const { requests = {} } = skillCatalogue(createFakeShell());
   const read = async () => requests["app/skills/catalog"]?.({}, {}, {});
   await expect(read()).rejects.toThrow(/^Your session isn't authorized\. Sign in/);
+  const settings = { language: "en", baseUrl: gateway.baseUrl, apiKey: "practice" };
+  writeFileSync(join(folder, "settings.json"), JSON.stringify(settings));
+  gateway.play({
+    route: "/skills",
+    headers: { "content-type": "text/html" },
+    body: "<p>Welcome to our network",
+  });
+  await expect(read()).rejects.toThrow("The gateway responded in an unexpected format.");
+  gateway.play({ route: "/skills", body: "<p>Welcome to our network" });
+  await expect(read()).rejects.toThrow("The gateway responded in an unexpected format.");
+  const timeout = AbortSignal.timeout.bind(AbortSignal);
+  const hurried = vi.spyOn(AbortSignal, "timeout").mockImplementation((ms) => timeout(ms / 50));
+  gateway.play({ route: "/skills", waitHead: 60_000 });
+  await expect(read()).rejects.toThrow("The gateway took too long to respond.");
+  hurried.mockRestore();
   await gateway.close();
 });
 

@@ -25,7 +25,7 @@ export async function askGateway(
 ): Promise<HttpAnswer> {
   if (!endpoint.credential) throw new GatewayError({ kind: "not-authenticated" });
   const headers = authHeaders(endpoint.credential, request.headers);
-  const answer = await exchange(url, { ...request, headers }).catch(failed);
+  const answer = await exchange(url, { ...request, headers }).catch(connectionFailed);
   if (answer.status === 401 && !sparesCredential) noteUnauthorized(expectationOf(endpoint));
   return answer;
 }
@@ -48,7 +48,7 @@ export async function readRecord({ status, body }: HttpAnswer): Promise<JsonReco
   const invalid = (error: unknown) =>
     new GatewayError({ kind: "http", status, message: gatewayMessages.invalidResponse() }, error);
   const tooLarge = () => invalid(new Error(t("grande demais", "too large")));
-  const content = await readBoundedText(body, MAX_RECORD_BYTES, tooLarge).catch(failed);
+  const content = await readBoundedText(body, MAX_RECORD_BYTES, tooLarge).catch(connectionFailed);
   try {
     const record = asRecord(JSON.parse(content));
     if (record) return record;
@@ -58,7 +58,8 @@ export async function readRecord({ status, body }: HttpAnswer): Promise<JsonReco
   }
 }
 
-function failed(error: unknown): never {
+/** Tells a connection that failed, or took too long, as a `GatewayError`. */
+export function connectionFailed(error: unknown): never {
   const { name } = error as Error;
   if (name === "AbortError" || error instanceof GatewayError) throw error;
   throw new GatewayError({ kind: name === "TimeoutError" ? "timeout" : "unreachable" }, error);
