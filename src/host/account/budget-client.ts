@@ -8,6 +8,7 @@ import { t } from "../../shared/language/ui-language.ts";
 import { asArray, asNumber, asRecord, asString, str } from "../../shared/text/json-values.ts";
 import { readGateway } from "../gateway/ask-gateway.ts";
 import type { GatewayEndpoint } from "../gateway/gateway-endpoint.ts";
+import { timeLimit } from "../waiting/time-limit.ts";
 
 const TIMEOUT_MS = 30_000;
 const CURRENCY_WINDOW_SECONDS = 3600;
@@ -23,7 +24,7 @@ export async function fetchBudgetSummary(
   const start = end - CURRENCY_WINDOW_SECONDS;
   // When one of the two requests fails, this ends the other.
   const settled = new AbortController();
-  const signal = AbortSignal.any([AbortSignal.timeout(timeoutMs), settled.signal]);
+  const signal = timeLimit(timeoutMs, settled.signal);
   const read = (path: string) => readGateway(endpoint, `${root}/${path}`, { signal, sparesCredential: true });
   try {
     const [budgets, currency] = await Promise.all([

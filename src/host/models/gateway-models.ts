@@ -11,6 +11,7 @@ import { endpointMessage } from "../gateway/gateway-error.ts";
 import { safeBaseUrl } from "../gateway/url-safety.ts";
 import { gatewayEndpoint, missingCredential } from "../settings/credential-provider.ts";
 import { MAX_API_KEY } from "../settings/read-settings.ts";
+import { timeLimit } from "../waiting/time-limit.ts";
 import { customHarnessModelChoices, readHarnessProviderRegistry } from "./custom-providers.ts";
 
 const DEFAULT_TIMEOUT_MS = 8_000;
@@ -145,9 +146,8 @@ export async function fetchModels(
   const base = endpoint.baseUrl.trim().replace(/\/+$/, "");
   if (base === "") throw new Error(t("URL base não configurada.", "Base URL not configured."));
 
-  const limit = AbortSignal.timeout(timeoutMs);
   const list = await readGateway(endpoint, `${base}/models`, {
-    signal: signal ? AbortSignal.any([signal, limit]) : limit,
+    signal: timeLimit(timeoutMs, signal),
     sparesCredential: !endpoint.invalidateOnUnauthorized,
   }).catch((error) => {
     throw new Error(endpointMessage(error), { cause: error });

@@ -2,6 +2,7 @@ import { t } from "../../../shared/language/ui-language.ts";
 import { asRecord, type JsonRecord, parseJson } from "../../../shared/text/json-values.ts";
 import { readBoundedText } from "../../http/bounded-text.ts";
 import { exchange, type HttpRequest } from "../../http/http-exchange.ts";
+import { timeLimit } from "../../waiting/time-limit.ts";
 import { answerTooLarge } from "../probe/probe-failure.ts";
 
 const REQUEST_TIMEOUT_MS = 20_000;
@@ -24,11 +25,10 @@ export async function fetchJson(
   request: HttpRequest,
   signal?: AbortSignal,
 ): Promise<{ status: number; body: JsonRecord | null }> {
-  const limit = AbortSignal.timeout(REQUEST_TIMEOUT_MS);
   const { status, body } = await exchange(url, {
     ...request,
     headers: { accept: "application/json", ...request.headers },
-    signal: signal ? AbortSignal.any([signal, limit]) : limit,
+    signal: timeLimit(REQUEST_TIMEOUT_MS, signal),
   });
   const text = await readBoundedText(body, MAX_METADATA_BYTES, answerTooLarge);
   return { status, body: asRecord(parseJson(text)) };

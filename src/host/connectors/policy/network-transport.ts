@@ -2,6 +2,7 @@ import { asRecord, asString, type JsonRecord } from "../../../shared/text/json-v
 import { readBoundedText } from "../../http/bounded-text.ts";
 import { exchange, type HttpAnswer } from "../../http/http-exchange.ts";
 import { readServerEvents } from "../../streams/server-events.ts";
+import { timeLimit } from "../../waiting/time-limit.ts";
 import { MCP_PROTOCOL_VERSION } from "../protocol/protocol-version.ts";
 import { MAX_BYTES } from "./limits.ts";
 import { RpcChannel } from "./rpc-channel.ts";
@@ -40,7 +41,7 @@ export async function networkTransport(
         ...(session !== undefined && { "mcp-session-id": session }),
       },
       body: JSON.stringify(frame),
-      signal: AbortSignal.any([closing.signal, AbortSignal.timeout(timeout)]),
+      signal: timeLimit(timeout, closing.signal),
     });
     if (session !== undefined && (await isSessionLost(answer))) {
       throw new SessionLost(`MCP server returned HTTP ${answer.status}`);

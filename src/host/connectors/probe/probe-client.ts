@@ -5,6 +5,7 @@ import { t } from "../../../shared/language/ui-language.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asArray, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 import type { Environment } from "../../harness/child/command/environment.ts";
+import { timeLimit } from "../../waiting/time-limit.ts";
 import { mcpAppCapabilities } from "../apps/tool-metadata.ts";
 import { MCP_PROTOCOL_VERSION, METHOD_NOT_FOUND } from "../protocol/protocol-version.ts";
 import { boundedTools } from "../servers/tool-list.ts";
@@ -51,8 +52,7 @@ export async function probeServer(
   entry: McpServerEntry,
   options: ProbeOptions = {},
 ): Promise<McpProbeResult> {
-  const limit = AbortSignal.timeout(options.timeoutMs ?? DEFAULT_TIMEOUT_MS);
-  const signal = options.signal ? AbortSignal.any([limit, options.signal]) : limit;
+  const signal = timeLimit(options.timeoutMs ?? DEFAULT_TIMEOUT_MS, options.signal);
   let connection: ProbeConnection | undefined;
   try {
     connection = connect(entry, options, signal);
@@ -71,7 +71,7 @@ export async function probeServer(
       ...(serverName !== null && { serverName }),
     };
   } catch (error) {
-    if (limit.aborted) return failed(new ProbeFailure(noAnswerInTime()));
+    if (signal.reason?.name === "TimeoutError") return failed(new ProbeFailure(noAnswerInTime()));
     if (signal.aborted) return failed(new ProbeFailure(t("Consulta cancelada.", "Probe cancelled.")));
     if (error instanceof ProbeFailure) return failed(error);
     const reason = errorMessage(error);

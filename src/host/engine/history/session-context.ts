@@ -10,6 +10,7 @@ import {
 } from "../../sessions/context/context-result.ts";
 import { authorizeSessionContext } from "../../sessions/context/readable-session.ts";
 import { transcriptOf } from "../../sessions/transcripts/transcript-file.ts";
+import { timeLimit } from "../../waiting/time-limit.ts";
 import { unlessAborted } from "../../waiting/unless-aborted.ts";
 import { ensureSession } from "../children/open-session.ts";
 import { evictIfIdle } from "../children/retire-idle.ts";
@@ -36,7 +37,7 @@ export async function readSessionContext(
   call: AbortSignal,
 ): Promise<ReadSessionContextResult> {
   const input = { ...wanted, sessionId: engine.registry.currentSessionId(wanted.sessionId) };
-  const signal = AbortSignal.any([call, AbortSignal.timeout(MAX_READ_MS)]);
+  const signal = timeLimit(MAX_READ_MS, call);
   try {
     const guard = guardRead(engine, caller, run, input.sessionId, signal);
     guard();
