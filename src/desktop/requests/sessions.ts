@@ -7,25 +7,20 @@ import { t } from "../../shared/language/ui-language.ts";
 import type { Requests } from "../../shared/protocol/requests.ts";
 import { asString, type JsonRecord, str } from "../../shared/text/json-values.ts";
 
-export function sessionRequests(host: Pick<BridgeServices, "sessionsChanged" | "assertMemorySessionAccess">) {
-  const session = (params: JsonRecord) => {
-    const sessionId = str(params.sessionId);
-    host.assertMemorySessionAccess(sessionId);
-    return sessionId;
-  };
+export function sessionRequests(host: Pick<BridgeServices, "sessionsChanged">) {
   return {
     "app/sessions/rename": (params: JsonRecord) => {
-      if (!setSessionName(session(params), str(params.name))) {
+      if (!setSessionName(str(params.sessionId), str(params.name))) {
         throw writeFailure(t("Não foi possível renomear a sessão.", "Couldn't rename the session."));
       }
       host.sessionsChanged();
       return {};
     },
     "app/sessions/chapters": (params: JsonRecord) => ({
-      chapters: readSessionChapters(session(params)),
+      chapters: readSessionChapters(str(params.sessionId)),
     }),
     "app/sessions/chapter": (params: JsonRecord) => {
-      const sessionId = session(params);
+      const sessionId = str(params.sessionId);
       const turnIndex = typeof params.turnIndex === "number" ? params.turnIndex : -1;
       const partId = asString(params.partId);
       const chapters = setSessionChapter(

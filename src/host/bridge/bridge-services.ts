@@ -18,8 +18,6 @@ export interface BridgeServices {
   refreshBudgets(force: boolean): Promise<void>;
   /** Settles when all work is done that must not be interrupted. `impatience` stops that work. */
   finish(impatience: AbortSignal): Promise<void>;
-  /** Throws for a session that belongs to another account or project. */
-  assertMemorySessionAccess(sessionId: string): void;
   /** Only for the scheduler, so that no page can claim that a turn was scheduled. */
   startScheduledRun: TurnAdmission["startScheduledRun"];
   cancelScheduledRun: TurnAdmission["cancelScheduledRun"];

@@ -64,6 +64,8 @@ test("a subsystem answers, hears and ends with the host, and may step in before 
   });
   const page = {};
   expect(await bridge.handle("app/whiteboard/read", "no record", page)).toEqual([{}, page, "no record"]);
+  const theirs = ask("app/whiteboard/read", { sessionId: "theirs" });
+  await expect(theirs).rejects.toThrow("another account or project");
   const cancel = vi.spyOn(bridge.agent, "cancel").mockResolvedValue();
   expect(await ask("agent/cancel", { sessionId: "planned" })).toEqual({ taken: true });
   await ask("agent/cancel", { sessionId: "mine" });

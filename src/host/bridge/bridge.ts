@@ -168,7 +168,9 @@ export class Bridge implements AgentSink, BridgeServices {
     }
     const handler = this.#requests[method];
     if (!handler) throw new Error(notOfferedText());
-    const folder = asString(params.cwd) ?? (OPENING.has(method) && getEntry(str(params.sessionId))?.cwd);
+    const sessionId = str(params.sessionId);
+    this.agent.assertAccess(sessionId);
+    const folder = asString(params.cwd) ?? (OPENING.has(method) && getEntry(sessionId)?.cwd);
     if (folder) await assertAnswering(folder);
     return handler(params, page, raw);
   }
@@ -228,16 +230,6 @@ export class Bridge implements AgentSink, BridgeServices {
     const summary = await readBudgetSummary(force);
     // After a failed read the old budgets stay; without a credential they are cleared.
     if (summary || !gatewayEndpoint().credential) this.push({ kind: "budgets-changed", summary });
-  }
-
-  assertMemorySessionAccess(sessionId: string): void {
-    if (this.#isAccessible(sessionId)) return;
-    throw new Error(
-      t(
-        "Esta conversa pertence a outra conta ou projeto.",
-        "This conversation belongs to another account or project.",
-      ),
-    );
   }
 
   /** All subsystems end at the same time, so that a slow or failing one does not keep the others from it. */

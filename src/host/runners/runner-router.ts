@@ -234,6 +234,10 @@ export class RunnerRouter {
     return [...readRegistry().values()].filter(isWithheld).length;
   }
 
+  assertAccess(sessionId: string): void {
+    this.#routes.assertAccess(sessionId);
+  }
+
   isMemorySessionAccessible(entry: SessionRegistryEntry): boolean {
     return this.#local.isMemorySessionAccessible(entry);
   }

@@ -67,17 +67,22 @@ export class RunnerRoutes {
     }
   }
 
+  /** Throws for a session that belongs to another account or project. */
+  assertAccess(sessionId: string): void {
+    const entry = getEntry(sessionId);
+    if (!entry || this.#local.isMemorySessionAccessible(entry)) return;
+    throw new Error(
+      t(
+        "Esta conversa pertence a outra conta ou projeto.",
+        "This conversation belongs to another account or project.",
+      ),
+    );
+  }
+
   /** The runner of a session, if the signed-in person may use it. */
   forSession(sessionId: string): SessionRunner {
+    this.assertAccess(sessionId);
     const entry = getEntry(sessionId);
-    if (entry && !this.#local.isMemorySessionAccessible(entry)) {
-      throw new Error(
-        t(
-          "Esta conversa pertence a outra conta ou projeto.",
-          "This conversation belongs to another account or project.",
-        ),
-      );
-    }
     const starting = this.#drafts.get(sessionId);
     if (starting) return this.#runner(starting);
     if (entry?.subagent) {

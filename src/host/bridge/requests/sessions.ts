@@ -24,9 +24,7 @@ export function sessionRequests(services: BridgeServices) {
   const isAccessible = (entry: SessionRegistryEntry) => agent.isMemorySessionAccessible(entry);
 
   const place = (params: JsonRecord, store: (sessionId: string) => boolean) => {
-    const sessionId = session(params);
-    services.assertMemorySessionAccess(sessionId);
-    if (!store(sessionId)) throw writeFailure(t("Sessão não encontrada.", "Session not found."));
+    if (!store(session(params))) throw writeFailure(t("Sessão não encontrada.", "Session not found."));
     services.sessionsChanged();
     return {};
   };
@@ -51,10 +49,8 @@ export function sessionRequests(services: BridgeServices) {
       return {};
     },
     "sessions/setModes": (params: JsonRecord) => {
-      const sessionId = session(params);
-      services.assertMemorySessionAccess(sessionId);
       const mode = params.mode === "plan" ? "plan" : "build";
-      const isStored = storeModes(sessionId, mode, normalizePermissionMode(params.permissionMode));
+      const isStored = storeModes(session(params), mode, normalizePermissionMode(params.permissionMode));
       if (!isStored) throw writeFailure(t("Sessão não encontrada.", "Session not found."));
       return {};
     },
