@@ -1,7 +1,6 @@
-import { type ChildProcess, spawn } from "node:child_process";
-import { closeSync } from "node:fs";
+import type { ChildProcess } from "node:child_process";
 import { cutUtf8 } from "../../shared/text/cut-text.ts";
-import { openOutputPipes } from "../streams/output-pipe.ts";
+import { openOutputPipes, startWithPipes } from "../streams/output-pipe.ts";
 
 /** How long streams may stay open once their process was stopped. */
 const STOP_GRACE_MS = 250;
@@ -32,19 +31,16 @@ export async function runHookProcess(
   { signal, timeoutMs, maxOutputBytes, input = "" }: HookProcessLimits,
 ): Promise<HookOutcome> {
   if (signal?.aborted) return { status: "cancelled" };
-  const [pipe] = await openOutputPipes(1);
+  const pipes = await openOutputPipes(1);
   return new Promise((resolve) => {
-    let child: ChildProcess;
+    let started: ReturnType<typeof startWithPipes>;
     try {
-      const end = pipe?.end ?? "pipe";
-      child = spawn(command, args, { cwd, env: environment, detached: true, stdio: ["pipe", end, end] });
+      const options = { cwd, env: environment, detached: true, stdin: "pipe" } as const;
+      started = startWithPipes(pipes, command, args, options);
     } catch {
-      pipe?.output.destroy();
       return resolve({ status: "unavailable" });
-    } finally {
-      if (pipe) closeSync(pipe.end);
     }
-    const outputs = [pipe?.output, child.stdout, child.stderr].filter((output) => !!output);
+    const { child, outputs, closed } = started;
     const chunks: Buffer[] = [];
     let size = 0;
     let reason: HookRunStatus | undefined;
@@ -84,7 +80,6 @@ export async function runHookProcess(
       if (size > maxOutputBytes) stop("output-limit");
     };
     for (const output of outputs) output.on("data", collect);
-    const closed = Promise.all(outputs.map((output) => new Promise((done) => output.on("close", done))));
     // The program may end without reading its input.
     child.stdin?.on("error", () => {}).end(input);
     child.on("error", () => {

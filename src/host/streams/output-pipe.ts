@@ -1,4 +1,4 @@
-import { execFile } from "node:child_process";
+import { type ChildProcess, execFile, type SpawnOptions, spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { closeSync, constants, openSync, rmSync } from "node:fs";
 import { Socket } from "node:net";
@@ -9,13 +9,14 @@ import { promisify } from "node:util";
 
 interface OutputPipe {
   output: Readable;
-  /** The file descriptor to give to the program. Close it afterwards, or the output never ends. */
+  /** The file descriptor that the program gets. */
   end: number;
 }
 
 /**
  * Pipes for what scripts of the person write. Node.js connects programs with sockets, which can't be opened by name, so
- * every script that writes to "/dev/stderr" would fail. Empty where the system has no such pipes.
+ * every script that writes to "/dev/stderr" would fail. Empty where the system has no such pipes. `startWithPipes` has
+ * to take them, or their outputs never end.
  */
 export async function openOutputPipes(count: number): Promise<OutputPipe[]> {
   if (process.platform === "win32") return [];
@@ -38,5 +39,37 @@ export async function openOutputPipes(count: number): Promise<OutputPipe[]> {
     return [];
   } finally {
     for (const place of places) rmSync(place, { force: true });
+  }
+}
+
+interface Started {
+  child: ChildProcess;
+  /** What the program writes and its errors, in one stream if there was one pipe for both. */
+  outputs: Readable[];
+  /** Settles when all outputs have ended. */
+  closed: Promise<unknown>;
+}
+
+/** Starts a program that writes into the pipes, or without any into those of Node.js. Throws when it can't be started. */
+export function startWithPipes(
+  pipes: readonly OutputPipe[],
+  program: string,
+  args: readonly string[],
+  { stdin, ...options }: Omit<SpawnOptions, "stdio"> & { stdin: "ignore" | "pipe" },
+): Started {
+  const [first, second = first] = pipes;
+  try {
+    const child = spawn(program, args, {
+      ...options,
+      stdio: [stdin, first?.end ?? "pipe", second?.end ?? "pipe"],
+    });
+    const outputs = [...pipes.map(({ output }) => output), child.stdout, child.stderr].filter((one) => !!one);
+    const closed = Promise.all(outputs.map((output) => new Promise((done) => output.on("close", done))));
+    return { child, outputs, closed };
+  } catch (error) {
+    for (const { output } of pipes) output.destroy();
+    throw error;
+  } finally {
+    for (const { end } of pipes) closeSync(end);
   }
 }

@@ -1,11 +1,11 @@
 import { type ChildProcess, spawn } from "node:child_process";
-import { closeSync, statSync } from "node:fs";
+import { statSync } from "node:fs";
 import { sep } from "node:path";
 import type { Readable } from "node:stream";
 import { StringDecoder } from "node:string_decoder";
 import { setTimeout as sleep } from "node:timers/promises";
 import { fileAt } from "../../../src/host/files/path-containment.ts";
-import { openOutputPipes } from "../../../src/host/streams/output-pipe.ts";
+import { openOutputPipes, startWithPipes } from "../../../src/host/streams/output-pipe.ts";
 import { asRecord, type JsonRecord } from "../../../src/shared/text/json-values.ts";
 import { type ToolResult, textResult } from "../conversation/records.ts";
 import type { CallSurroundings } from "./native-tools.ts";
@@ -47,24 +47,16 @@ export async function runCommand(args: JsonRecord, surroundings: CallSurrounding
   const folder = fileAt(String(args.cwd ?? "."), cwd);
   // Without a folder the system would say that there is no shell.
   statSync(`${folder}${sep}.`);
-  const [pipe] = await openOutputPipes(1);
-  let child: ChildProcess;
-  try {
-    child = spawn(program, words, {
-      shell: onWindows,
-      cwd: folder,
-      env: { ...publicEnvironment(), ...NO_EDITOR, ...(asRecord(args.env) as NodeJS.ProcessEnv | null) },
-      stdio: [onWindows ? "ignore" : "pipe", pipe?.end ?? "pipe", pipe?.end ?? "pipe"],
-      // A separate process group, so that the command can be ended with everything that it has started.
-      detached: !onWindows,
-      windowsHide: true,
-    });
-  } finally {
-    // Also when the command can't be started, for instance since it is too long: the open end would keep this process alive.
-    if (pipe) closeSync(pipe.end);
-  }
-  const streams = [pipe?.output, child.stdout, child.stderr].filter((stream) => !!stream);
-  const output = collectOutput(streams, report);
+  const { child, outputs, closed } = startWithPipes(await openOutputPipes(1), program, words, {
+    shell: onWindows,
+    cwd: folder,
+    env: { ...publicEnvironment(), ...NO_EDITOR, ...(asRecord(args.env) as NodeJS.ProcessEnv | null) },
+    stdin: onWindows ? "ignore" : "pipe",
+    // A separate process group, so that the command can be ended with everything that it has started.
+    detached: !onWindows,
+    windowsHide: true,
+  });
+  const output = collectOutput(outputs, report);
   const group = child.pid;
   if (group) guard("+", group);
   child.stdin?.on("error", () => {}).end(signal.aborted ? "" : "\n");
@@ -79,7 +71,7 @@ export async function runCommand(args: JsonRecord, surroundings: CallSurrounding
   );
   signal.addEventListener("abort", stop, { once: true });
   try {
-    const ending = await ended(child, streams);
+    const ending = await ended(child, closed);
     const text = output();
     if (group && !isAlive(-group)) guard("-", group);
     else if (group && !late && !signal.aborted) guard("left", group);
@@ -96,8 +88,7 @@ export async function runCommand(args: JsonRecord, surroundings: CallSurrounding
 }
 
 /** Resolves to an error text, or to undefined. */
-function ended(child: ChildProcess, streams: readonly Readable[]): Promise<string | undefined> {
-  const closed = Promise.all(streams.map((stream) => new Promise((done) => stream.on("close", done))));
+function ended(child: ChildProcess, closed: Promise<unknown>): Promise<string | undefined> {
   return new Promise((resolveEnd, reject) => {
     child.on("error", reject);
     child.on("exit", (code, signal) => {

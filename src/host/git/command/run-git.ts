@@ -1,10 +1,11 @@
-import { type ChildProcess, execFile, spawn } from "node:child_process";
-import { closeSync, existsSync } from "node:fs";
+import { execFile } from "node:child_process";
+import { existsSync } from "node:fs";
 import { devNull } from "node:os";
 import { win32 } from "node:path";
 import { promisify } from "node:util";
+import { errorMessage } from "../../../shared/text/error-message.ts";
 import { fileText } from "../../files/file-text.ts";
-import { openOutputPipes } from "../../streams/output-pipe.ts";
+import { openOutputPipes, startWithPipes } from "../../streams/output-pipe.ts";
 import type { GitResult } from "./git-result.ts";
 import { stopProcessTree } from "./stop-process-tree.ts";
 
@@ -154,37 +155,30 @@ export async function runGit(
         ok: succeeded && spawnError === "" && !overflowed && !(ownGroup && timedOut),
       });
 
-    let git: ChildProcess;
+    let started: ReturnType<typeof startWithPipes>;
     try {
-      const quiet = quietGit(args, options.chosen);
-      git = spawn(quiet.program, quiet.args, {
+      const { program, args: all, env } = quietGit(args, options.chosen);
+      started = startWithPipes(pipes, program, all, {
         cwd,
-        env: { ...quiet.env, ...extraEnv },
-        stdio: [
-          ownGroup && options.input === undefined ? "ignore" : "pipe",
-          pipes[0]?.end ?? "pipe",
-          pipes[1]?.end ?? "pipe",
-        ],
+        env: { ...env, ...extraEnv },
+        stdin: ownGroup && options.input === undefined ? "ignore" : "pipe",
         detached: ownGroup && process.platform !== "win32",
         windowsHide: true,
       });
     } catch (error) {
       // For instance a NUL character in an argument, a folder that is a file, or a list that is too long.
-      spawnError = error instanceof Error ? error.message : String(error);
-      for (const { output } of pipes) output.destroy();
+      spawnError = errorMessage(error);
       finish(false);
       return;
-    } finally {
-      for (const { end } of pipes) closeSync(end);
     }
-    const outputs = [pipes[0]?.output ?? git.stdout, pipes[1]?.output ?? git.stderr];
+    const { child: git, outputs, closed } = started;
 
     if (git.pid !== undefined) options.started?.(git.pid);
     let treeStop: Promise<void> | undefined;
     let killTimer: NodeJS.Timeout | undefined;
     // Processes that have left the group may keep the pipes open; the result does not wait for them.
     const dropOutput = () => {
-      for (const output of outputs) output?.destroy();
+      for (const output of outputs) output.destroy();
     };
     const stop = (graceMs: number) => {
       if (ownGroup) {
@@ -234,7 +228,6 @@ export async function runGit(
       stopped?.removeEventListener("abort", giveUp);
       finish(git.exitCode === 0);
     };
-    const closed = Promise.all(outputs.map((output) => new Promise((done) => output?.on("close", done))));
     git.on("close", () => closed.then(end));
     // Programs that a hook left running keep the pipes open. Their output is still read, so that they can continue,
     // but the result does not wait for them.
