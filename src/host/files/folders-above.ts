@@ -1,8 +1,5 @@
-import { dirname } from "node:path";
-
-/** The folders above a relative path; "." stands for the root itself. */
+/** The folders above a relative path with "/" between its parts, the outermost first. */
 export function foldersAbove(path: string): string[] {
-  const folders = ["."];
-  for (let folder = dirname(path); !folders.includes(folder); folder = dirname(folder)) folders.push(folder);
-  return folders;
+  const folders = path.split("/").slice(0, -1);
+  return folders.map((_, index) => folders.slice(0, index + 1).join("/"));
 }

@@ -1,9 +1,9 @@
 import { t } from "../../../shared/language/ui-language.ts";
 import { log } from "../../diagnostics/log.ts";
+import { foldersAbove } from "../../files/folders-above.ts";
 import { runGit } from "../command/run-git.ts";
 import { repositoryFolders } from "../repository.ts";
 import { heldPaths, names } from "./git-paths.ts";
-import { parentsOf } from "./standing-files.ts";
 import { CAPTURE_TIMEOUT_MS, commitWorkingTree, type WorkingTree } from "./working-tree.ts";
 
 /** Stores the present working tree. */
@@ -114,6 +114,6 @@ export async function differencesFrom(
   if (repositories.size === 0) return differences;
   // Whether files in what was a repository are new, nobody can tell.
   return new Map(
-    [...differences].filter(([path]) => !parentsOf(path).some((parent) => repositories.has(parent))),
+    [...differences].filter(([path]) => !foldersAbove(path).some((parent) => repositories.has(parent))),
   );
 }

@@ -4,7 +4,7 @@ import { inTurns } from "../../waiting/in-turns.ts";
 import { runGit } from "../command/run-git.ts";
 import { eachBatch, heldPaths, names } from "./git-paths.ts";
 import { isFolderName, isLeftOut } from "./new-files.ts";
-import { entryAt, parentsOf } from "./standing-files.ts";
+import { entryAt } from "./standing-files.ts";
 
 // What the work has changed outside of the snapshots. An undo leaves it as it is, and names it.
 
@@ -49,7 +49,7 @@ export async function ignoredInNewFolders(
   commit: string,
   deleted: readonly string[],
 ): Promise<Set<string>> {
-  const folders = [...new Set(deleted.flatMap(parentsOf))];
+  const folders = [...new Set(deleted.flatMap(foldersAbove))];
   const known = await eachBatch(folders, async (batch) => {
     const args = ["--literal-pathspecs", "ls-tree", "-d", "--name-only", "-z", commit, "--", ...batch];
     const listed = await runGit(args, repoRoot);

@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { lstatSync, mkdirSync, renameSync, rmSync, type Stats } from "node:fs";
 import { cp, link, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { foldersAbove } from "../../files/folders-above.ts";
 import { inTurns } from "../../waiting/in-turns.ts";
 
 /**
@@ -72,7 +73,7 @@ export class StandingFiles {
     this.#check(path);
     // A file or link may have taken the place of a folder.
     const isInTheWay = (parent: string) => entryAt(join(this.#root, parent))?.isDirectory() === false;
-    const inTheWay = parentsOf(path).find(isInTheWay);
+    const inTheWay = foldersAbove(path).find(isInTheWay);
     if (inTheWay !== undefined) this.remove(inTheWay);
     const file = join(this.#root, path);
     mkdirSync(dirname(file), { recursive: true });
@@ -116,11 +117,5 @@ export function entryAt(path: string): Stats | null {
 }
 
 export function liesBehindLink(root: string, path: string): boolean {
-  return parentsOf(path).some((parent) => entryAt(join(root, parent))?.isSymbolicLink() ?? false);
-}
-
-/** The folders above a path, without the repository's own. */
-export function parentsOf(path: string): string[] {
-  const parents = path.split("/").slice(0, -1);
-  return parents.map((_, index) => parents.slice(0, index + 1).join("/"));
+  return foldersAbove(path).some((parent) => entryAt(join(root, parent))?.isSymbolicLink() ?? false);
 }

@@ -540,7 +540,7 @@ async function stampOf(
     ...["config", "ignore", "attributes"].map((name) => join(ownSettings(), name)),
     join(homedir(), ".gitconfig"),
     ...rules,
-    ...folders.map((folder) => join(root, folder, ".gitignore")),
+    ...["", ...folders].map((folder) => join(root, folder, ".gitignore")),
   ];
   const digest = createHash("sha256");
   const takeTurns = inTurns();
