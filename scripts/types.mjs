@@ -37,9 +37,9 @@ function wrongImports() {
       .filter((file) => !/[\\/]testing(?:[\\/]|\.ts$)/.test(file))
       .flatMap((file) =>
         [...readFileSync(file, "utf8").matchAll(/(?:from|import|import\()\s*"(\.[^"]+)"/g)]
-          .map(([, path]) => relative(source, resolve(file, "..", path)).split(sep)[0])
-          .filter((target) => target !== room && !others.includes(target))
-          .map((target) => `${relative(root, file)}: ${room} must not import ${target}.`),
+          .map(([, path]) => resolve(file, "..", path))
+          .filter((target) => ![room, ...others].includes(relative(source, target).split(sep)[0]))
+          .map((target) => `${relative(root, file)}: ${room} must not import ${relative(root, target)}.`),
       ),
   );
 }
