@@ -10,9 +10,9 @@ import { repositoryFolders } from "../repository.ts";
 import type { CapturedCheckpoint } from "./checkpoint-capture.ts";
 import { liesInOtherRepository } from "./git-paths.ts";
 import type { RestorePlan } from "./restore-plan.ts";
+import { notedFiles } from "./snapshot-notes.ts";
 import { entryAt, StandingFiles, standingAt } from "./standing-files.ts";
 import { type UnpackedSnapshot, unpackSnapshot } from "./unpacked-snapshot.ts";
-import { notedFiles } from "./working-tree.ts";
 
 /** When this many files have failed one by one, the cause is a common one: stop trying them singly. */
 const MAX_SINGLE_FAILURES = 100;

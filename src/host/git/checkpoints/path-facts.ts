@@ -7,9 +7,10 @@ import { repositoryFolders } from "../repository.ts";
 import type { Difference } from "./compare-snapshots.ts";
 import { heldPaths, ignoredPaths, liesInOtherRepository } from "./git-paths.ts";
 import { isLeftOut } from "./new-files.ts";
+import { excludedNow, type StoringRules } from "./snapshot-notes.ts";
 import { entryAt, standingAt } from "./standing-files.ts";
 import { ignoredThen, standingAsThen } from "./unpacked-snapshot.ts";
-import { excludedNow, type StoringRules, type WorkingTree } from "./working-tree.ts";
+import type { WorkingTree } from "./working-tree.ts";
 
 /** What is known of a path. */
 export interface Facts {

@@ -5,8 +5,9 @@ import { repoPaths } from "./git-paths.ts";
 import { changedPlaces, ignoredInNewFolders } from "./left-as-is.ts";
 import { isLeftOut } from "./new-files.ts";
 import { type Facts, gatherFacts, haveRulesChanged, perhapsConverted, type WorkTimes } from "./path-facts.ts";
+import { notedFiles } from "./snapshot-notes.ts";
 import { entryAt } from "./standing-files.ts";
-import { notedFiles, type WorkingTree } from "./working-tree.ts";
+import type { WorkingTree } from "./working-tree.ts";
 
 /** Paths relative to the repository, with "/" between their parts. */
 export interface RestorePlan {

@@ -6,7 +6,7 @@ import { ownFiltersOff, type RepositoryFolders, repositoryFolders } from "../rep
 import { ignoredPaths } from "./git-paths.ts";
 import { largeFilePointer } from "./large-files.ts";
 import { MAX_POINTER_BYTES, plainGitFolder } from "./own-bytes.ts";
-import type { StoringRules } from "./working-tree.ts";
+import type { StoringRules } from "./snapshot-notes.ts";
 
 /** For thousands of files. A network drive takes a while, and files that are not written in time are not undone. */
 const WRITE_TIMEOUT_MS = 10 * 60_000;

@@ -1,11 +1,10 @@
 import { createHash, randomUUID } from "node:crypto";
 import { type BigIntStats, existsSync, lstatSync, statSync } from "node:fs";
-import { constants, copyFile, readdir, rename, rm, stat, utimes } from "node:fs/promises";
+import { constants, copyFile, rename, rm, stat, utimes } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, join } from "node:path";
-import { setTimeout as delay } from "node:timers/promises";
 import { errorMessage } from "../../../shared/text/error-message.ts";
-import { asArray, asRecord, asString, parseJson, str } from "../../../shared/text/json-values.ts";
+import { asRecord, asString, str } from "../../../shared/text/json-values.ts";
 import { log } from "../../diagnostics/log.ts";
 import { readBoundedFile } from "../../files/bounded-read.ts";
 import { foldersAbove } from "../../files/folders-above.ts";
@@ -14,6 +13,7 @@ import { inTurns } from "../../waiting/in-turns.ts";
 import type { GitResult } from "../command/git-result.ts";
 import { runGit } from "../command/run-git.ts";
 import { ownFiltersOff, type RepositoryFolders } from "../repository.ts";
+import { addAll, refusedFiles } from "./add-files.ts";
 import {
   isFolderName,
   isLeftOut,
@@ -24,30 +24,17 @@ import {
   tooHeavy,
 } from "./new-files.ts";
 import { convertibleFiles, type IndexedGit, MAX_COPIED_BYTES, storeOwnBytes, takeOut } from "./own-bytes.ts";
+import { excludedNow, type StoringRules, texts, withNotes } from "./snapshot-notes.ts";
+import { removeAbandoned, removeUnfinished } from "./unfinished-files.ts";
 import { writeCommit } from "./write-commit.ts";
 
 export const CAPTURE_TIMEOUT_MS = 30_000;
 const SHORTEST_TIMEOUT_MS = 2000;
-const ABANDONED_AFTER_MS = 10_000;
-const ABANDONED_INDEX_MS = 60 * 60 * 1000;
 /** With more folders than this, checking them all would take longer than a new index. */
 const MAX_WATCHED_FOLDERS = 5000;
 const MAX_NOTES_BYTES = 8 * 1024 * 1024;
-const MAX_EXCLUDE_BYTES = 64 * 1024;
-/** If more files than this seem private, the drive gives every file the same mode, so none is noted. */
-const MAX_PRIVATE_FILES = 1000;
 /** These files decide which other files git takes, and how. */
 const RULE_FILES = [".gitignore", ".gitattributes"];
-
-/** What one has to know to bring a snapshot's files back byte for byte. */
-export interface StoringRules {
-  /** Files that it holds as they are, not as git would commit them: no rule may be applied to them. */
-  ownBytes: string[];
-  /** Git's settings with which the files were stored. None are known of a snapshot of an earlier version. */
-  storedWith: string[];
-  /** The lines of the git folder's own list of what git ignores. */
-  excluded: string[];
-}
 
 /** The stored working tree. */
 export interface WorkingTree extends CommittedTree, Partial<StoringRules> {
@@ -139,48 +126,14 @@ async function commit(
   const written = await git(["write-tree"]);
   const tree = written.stdout.trim();
   if (!written.ok || tree === "") return failed("write-tree", written);
-  const noted = ownersOnly.length > 0 && ownersOnly.length <= MAX_PRIVATE_FILES;
   const excluded = excludedNow(repository);
-  const lists = {
-    storedWith,
-    ...(ownBytes?.length && { ownBytes }),
-    ...(leftOut.length > 0 && { leftOut }),
-    ...(excluded.length > 0 && { excluded }),
-  };
-  const notes = [lists, ...(noted ? [ownersOnly] : [])];
-  const text = [message, ...notes.map((note) => `\n${JSON.stringify(note)}`), ""].join("\n");
+  const text = withNotes(message, { storedWith, ownBytes: ownBytes ?? [], leftOut, excluded, ownersOnly });
   try {
     return { tree, commit: await writeCommit(join(repository.commonGitDir, "objects"), tree, text) };
   } catch (error) {
     return failed("commit-tree", { stderr: errorMessage(error) });
   }
 }
-
-/** The lines by which the git folder itself says what git ignores. No tree of files has them. */
-export function excludedNow({ commonGitDir }: RepositoryFolders): string[] {
-  const file = join(commonGitDir, "info/exclude");
-  const text = existsSync(file) && readBoundedFile(file, ({ size }) => size <= MAX_EXCLUDE_BYTES);
-  return text ? (text.toString("utf8").match(/^[^#\s].*/gm) ?? []) : [];
-}
-
-/** What git does not store about a commit's files, so that the message tells it. */
-export async function notedFiles(
-  root: string,
-  commit: string,
-): Promise<StoringRules & { ownersOnly: string[]; leftOut: string[] }> {
-  const { stdout } = await runGit(["cat-file", "commit", commit], root);
-  const notes = stdout.trimEnd().split("\n").map(parseJson);
-  const all = (name: string) => notes.flatMap((note) => texts(asRecord(note)?.[name]));
-  return {
-    ...{ ownersOnly: texts(notes.at(-1)), ownBytes: all("ownBytes"), leftOut: all("leftOut") },
-    storedWith: all("storedWith").filter((setting) => STORING_SETTING.test(setting)),
-    excluded: all("excluded"),
-  };
-}
-
-const STORING_SETTING = /^(?:core\.(?:autocrlf|eol)=\w+|filter\.[^=]+=(?:false)?)$/;
-
-const texts = (value: unknown) => (asArray(value) ?? []).flatMap((text) => asString(text) ?? []);
 
 /** Notes on the kept index, which tell whether it is still valid. */
 interface Kept {
@@ -445,43 +398,6 @@ function statsOf(path: string, look = lstatSync): BigIntStats | undefined {
   }
 }
 
-async function addAll(git: IndexedGit, leftOut: ReadonlySet<string>): Promise<GitResult> {
-  const files = [...leftOut].filter((place) => !isFolderName(place));
-  // Files that git knows are taken from the folders too.
-  const known = files.length < leftOut.size ? await addSome(git, "-u", files) : undefined;
-  return known && !known.ok ? known : addSome(git, "-A", [...leftOut]);
-}
-
-async function addSome(git: IndexedGit, which: "-u" | "-A", leftOut: readonly string[]): Promise<GitResult> {
-  const add = (...options: string[]) => {
-    const args = ["add", which, ...options];
-    if (leftOut.length === 0) return git(args);
-    const input = [".", ...leftOut.map((path) => `:(top,exclude,literal)${path}`)].join("\0");
-    return git([...args, "--pathspec-from-file=-", "--pathspec-file-nul"], { input });
-  };
-  const added = await add();
-  // Files outside of a sparse checkout have to be added too. Older versions of git do so anyway and don't know the
-  // option.
-  if (!added.ok && added.stderr.includes("sparse-checkout")) return add("--sparse");
-  // Git stops at the first repository inside this one that has no commit, and then names them all.
-  return !added.ok && added.stderr.includes(" commit checked out") ? add("--ignore-errors") : added;
-}
-
-/**
- * The files for which git gave up: unreadable ones, those whose filter or encoding fails, and repositories inside this
- * one that have no commit yet.
- */
-function refusedFiles({ ok, stderr }: GitResult, known: ReadonlySet<string>): string[] {
-  if (ok) return [];
-  const refused = [
-    ...stderr.matchAll(/^error: unable to index file '(.+)'$/gm),
-    ...stderr.matchAll(/^error: '(.+\/)' does not have a commit checked out$/gm),
-    ...stderr.matchAll(/^fatal: (.+): clean filter '.*' failed$/gm),
-    ...stderr.matchAll(/^fatal: (?:failed to encode|encoding|BOM is \w+ in) '(.+)' (?:from|if) /gm),
-  ];
-  return refused.flatMap(([, path]) => (path && !known.has(path) ? [path] : []));
-}
-
 async function keep(repository: RepositoryFolders, index: string, kept: Kept): Promise<void> {
   if (kept.folders.length > MAX_WATCHED_FOLDERS) return;
   // The files of a repository without commits become the project's own once its git folder is gone.
@@ -504,7 +420,7 @@ function readNotes(file: string): { stamp: string; kept: Kept } | undefined {
     const stamp = asString(notes?.stamp);
     const lists = [notes?.leftOut, notes?.ownersOnly, notes?.folders, notes?.rules, notes?.storedWith];
     const [leftOut, ownersOnly, folders, rules, storedWith] = lists.map(texts);
-    // Notes without line ends are from an earlier version.
+    // Notes without the settings for line ends are from an earlier version.
     if (!stamp || !leftOut || !ownersOnly || !folders || !rules || !storedWith?.length || !notes)
       return undefined;
     const ownBytes = notes.ownBytes === null ? null : texts(notes.ownBytes);
@@ -554,44 +470,6 @@ async function stampOf(
 
 /** The folder of the person's settings for all repositories. */
 const ownSettings = () => join(process.env.XDG_CONFIG_HOME || join(homedir(), ".config"), "git");
-
-/** Removes what killed hosts have left. */
-async function removeAbandoned({ gitDir, commonGitDir }: RepositoryFolders): Promise<void> {
-  const own = await entriesOf(gitDir, /^vorq-checkpoint-.*\.(index(\.lock)?|plain)$/);
-  for (const place of [...own, ...(await entriesOf(join(commonGitDir, "objects"), NEW_OBJECTS))]) {
-    const stats = await stat(place).catch(() => undefined);
-    const isOld = stats !== undefined && Date.now() - stats.ctimeMs > ABANDONED_INDEX_MS;
-    if (isOld) await rm(place, { recursive: true, force: true }).catch(() => {});
-  }
-}
-
-/** Where git collects new objects until all are written. */
-const NEW_OBJECTS = /^tmp_objdir-bulk-fsync-/;
-
-const entriesOf = async (folder: string, names: RegExp) =>
-  (await readdir(folder).catch(() => [])).flatMap((name) => (names.test(name) ? join(folder, name) : []));
-
-/** Removes what a git that was stopped has stored by then, but nothing that another one is still writing. */
-async function removeUnfinished(objects: string, since: number): Promise<void> {
-  const places = [
-    ...(await entriesOf(join(objects, "pack"), /^tmp_pack_/)),
-    ...(await entriesOf(objects, NEW_OBJECTS)),
-  ];
-  const before = await Promise.all(places.map(lastChange));
-  await delay(ABANDONED_AFTER_MS, undefined, { ref: false });
-  for (const [index, place] of places.entries()) {
-    const { birthtimeMs = 0 } = (await stat(place).catch(() => undefined)) ?? {};
-    const isOurs = birthtimeMs >= since && before[index] === (await lastChange(place));
-    if (isOurs) await rm(place, { recursive: true, force: true }).catch(() => {});
-  }
-}
-
-/** The last change of a file, or of a folder and what lies in it. */
-async function lastChange(place: string): Promise<number> {
-  const all = [place, ...(await entriesOf(place, /./))];
-  const times = await Promise.all(all.map((path) => stat(path).catch(() => undefined)));
-  return Math.max(...times.map((stats) => stats?.mtimeMs ?? 0));
-}
 
 export function failed(step: string, { stderr = "", spawnError = "", timedOut }: Partial<GitResult>): null {
   const why = stderr.trim() || spawnError.trim() || (timedOut ? "tempo esgotado" : "(sem detalhe)");

@@ -19,7 +19,7 @@ export async function writeCommit(objects: string, tree: string, message: string
   const id = digest.update(object).digest("hex");
   const folder = join(objects, id.slice(0, 2));
   const file = join(folder, id.slice(2));
-  // Of the same second. Some systems don't replace files that nobody may write to.
+  // The same files were stored within this second. Some systems don't replace files that nobody may write to.
   if (existsSync(file)) return id;
   // A repository that several people share has its rights on the folder of all objects.
   if (await mkdir(folder, { recursive: true })) await chmod(folder, (await stat(objects)).mode & 0o7777);
