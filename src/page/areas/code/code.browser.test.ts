@@ -403,6 +403,9 @@ test("a search finds what is there before the host has sent the outputs of old s
   await page.getByText("1 de 1").waitFor();
   await page.evaluate("sendOutputs()");
   await page.getByText("1 de 2").waitFor();
+  await page.keyboard.press("Enter");
+  const found = () => page.evaluate<string>(`String([...(CSS.highlights.get("found-place") ?? [])][0])`);
+  await expect.poll(found).toBe("preço".normalize("NFD"));
   await page.context().close();
 });
 

@@ -1,5 +1,5 @@
 import type { Item } from "../../../store/session/turn.ts";
-import { plain } from "../../../text/plain.ts";
+import { placesIn, plain } from "../../../text/plain.ts";
 
 const elements = new WeakMap<Item, HTMLElement>();
 
@@ -18,14 +18,14 @@ export function elementOf(item: Item): HTMLElement | undefined {
 /** The ranges of a text below an element, also when it is spread over bold words or coloured code. */
 export function rangesIn(root: Element, query: string): Range[] {
   const wanted = plain(query);
-  const nodes: { node: Text; start: number }[] = [];
-  let text = "";
+  const nodes: { node: Text; start: number; places: readonly number[] | undefined }[] = [];
+  let all = "";
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
   for (let node = walker.nextNode(); node; node = walker.nextNode()) {
-    nodes.push({ node: node as Text, start: text.length });
-    text += (node as Text).data;
+    const { data } = node as Text;
+    nodes.push({ node: node as Text, start: all.length, places: placesIn(data) });
+    all += plain(data);
   }
-  const all = plain(text);
   const ranges: Range[] = [];
   let index = 0;
   const goTo = (at: number) => {
@@ -38,8 +38,9 @@ export function rangesIn(root: Element, query: string): Range[] {
     const last = goTo(at + wanted.length - 1);
     if (!first || !last) break;
     const range = new Range();
-    range.setStart(first.node, at - first.start);
-    range.setEnd(last.node, at + wanted.length - last.start);
+    const [from, to] = [at - first.start, at + wanted.length - last.start];
+    range.setStart(first.node, first.places?.[from] ?? from);
+    range.setEnd(last.node, last.places?.[to] ?? to);
     ranges.push(range);
   }
   return ranges;

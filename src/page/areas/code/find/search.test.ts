@@ -26,6 +26,8 @@ const turns = turnsOf([
   // Two turns that are not shown came in between.
   user(3, "E a ordem?"),
   answer("Ordem certa, a ordem de chegada."),
+  // As a Mac writes the names of files.
+  answer("análise.ipynb".normalize("NFD")),
 ]);
 const search = createSearch();
 const find = (query: string) => search(turns, query, "/project");
@@ -41,6 +43,7 @@ test.each([
   // A step is one match, however often its output contains the text.
   ["erro", ["0 tool 0"]],
   ["ordem", ["0 answer 0", "0 tool 0", "3 request 0", "3 answer 0", "3 answer 1"]],
+  ["Análise", ["3 answer 0"]],
   ["  ", []],
   ["**", ["0 answer 0", "0 answer 1"]],
 ])("%j is found in what one reads", (query, places) => {

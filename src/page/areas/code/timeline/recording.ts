@@ -83,7 +83,9 @@ export const late = record({
     "sessions/timeline": async ({ part }) => {
       const isSteps = part === "steps";
       if (!isSteps) await new Promise((sendOutputs) => Object.assign(globalThis, { sendOutputs }));
-      const output = isSteps ? { output: "", isLeftOut: true as const } : { output: "preço: 10" };
+      // As a Mac writes letters with accents.
+      const text = "O preço: 10".normalize("NFD");
+      const output = isSteps ? { output: "", isLeftOut: true as const } : { output: text };
       const tool = { callId: "a", name: "read", args: { path: "loja.txt" }, isError: false, ...output };
       return {
         entries: [
