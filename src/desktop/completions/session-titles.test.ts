@@ -19,12 +19,19 @@ beforeEach(async () => {
   renamed.mockClear();
   root = temporaryStore();
   gateway = await startGateway();
-  const settings = { baseUrl: gateway.baseUrl, apiKey: "practice", model: "practice" };
-  writeFileSync(join(root, "settings.json"), JSON.stringify(settings));
+  choose("practice");
 });
 afterEach(async () => {
   await gateway.close();
 });
+
+const OWN_MODEL = "user-atlas-d2211c65/atlas-1";
+
+/** Makes it the usual model. */
+function choose(model: string): void {
+  const settings = { baseUrl: gateway.baseUrl, apiKey: "practice", model };
+  writeFileSync(join(root, "settings.json"), JSON.stringify(settings));
+}
 
 const PROMPT = "Find out why the invoices of March are sent twice to some customers, then mend it";
 
@@ -61,7 +68,7 @@ test("a name of the person's own stands, also when it comes while the model thin
   begin("named");
   setSessionName("named", "Mine");
   begin("child", { subagent: { runId: "r", parentSessionId: "s", parentTurnId: "t" } });
-  begin("private", { model: "user-atlas-d2211c65/atlas-1" });
+  begin("private", { model: OWN_MODEL });
   for (const id of ["named", "child", "private"]) finish(id);
   begin("later");
   gateway.play({ route: "/responses", waitHead: 50 });
@@ -72,6 +79,16 @@ test("a name of the person's own stands, also when it comes while the model thin
   await new Promise((settled) => setTimeout(settled, 20));
   expect(renamed).not.toHaveBeenCalled();
   expect(getEntry("later")?.title).toBe("Find out why…");
+});
+
+test("what one's own provider is asked stays there, also when it is only the usual one", async () => {
+  choose(OWN_MODEL);
+  begin("private");
+  begin("cloud", { harness: "vorq-cloud" });
+  for (const id of ["private", "cloud"]) finish(id);
+  await vi.waitFor(() => expect(renamed).toHaveBeenCalledOnce());
+  const sent = gateway.requests.filter(({ body }) => body.toString().includes(PROMPT));
+  expect([sent.length, getEntry("private")?.title]).toEqual([1, "Find out why…"]);
 });
 
 test("what is no name is tried again after the next turn", async () => {

@@ -7,6 +7,7 @@ import { getEntry, saveRegistry } from "../../host/sessions/registry-store.ts";
 import { FileLineReader } from "../../host/sessions/transcripts/line-reader.ts";
 import { NAMED_KEY, transcriptOf } from "../../host/sessions/transcripts/transcript-file.ts";
 import { parseLine } from "../../host/sessions/transcripts/transcript-lines.ts";
+import { getDesktopSettings } from "../../host/settings/desktop-settings.ts";
 import { isCustomModel } from "../../shared/models/harness-provider.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { generateTitle } from "./title.ts";
@@ -46,8 +47,10 @@ async function nameSession(sessionId: string): Promise<boolean> {
 function nameless(sessionId: string): SessionRegistryEntry | undefined {
   const entry = getEntry(sessionId);
   if (!entry || entry.subagent || entry.raw?.[NAMED_KEY] === true) return undefined;
-  // Texts for one of the person's own providers must not be sent to the gateway.
-  if (isCustomModel(entry.model ?? "")) return undefined;
+  // Texts for one of the person's own providers must not be sent to the gateway. Sessions in the cloud use the gateway's
+  // models in any case.
+  const model = entry.model ?? (entry.harness === "vorq-cloud" ? "" : getDesktopSettings().model);
+  if (isCustomModel(model)) return undefined;
   return readSessionNames().has(sessionId) ? undefined : entry;
 }
 
