@@ -1,4 +1,5 @@
-import { asArray, asRecord, type JsonRecord, str } from "../../../src/shared/text/json-values.ts";
+import { REQUESTED_RESULT_START } from "../../../src/shared/prompts/subagent-results.ts";
+import { asArray, asRecord, type JsonRecord, parseJson, str } from "../../../src/shared/text/json-values.ts";
 import type { Language } from "./language.ts";
 import { type Done, firstLine, type Say, type Step } from "./step.ts";
 import { inQuotes, type Wish } from "./wishes.ts";
@@ -114,6 +115,15 @@ export function toldResult(message: string, language: Language): string | undefi
   const agent = /^Agent: (\S+)\. Status: /m.exec(message)?.[1] ?? "";
   const result = firstLine(message.split("not a new user instruction:\n")[1] ?? "");
   return language === "pt" ? `Chegou o resultado de ${agent}: ${result}` : `${agent} has answered: ${result}`;
+}
+
+/** The answers of the subagents that the person has called by name: they have done what the message asks for. */
+export function requestedResults(message: string): string[] {
+  const [, ...results] = message.split(REQUESTED_RESULT_START);
+  return results.map((text) => {
+    const { agent, result, error } = asRecord(parseJson(text.slice(text.indexOf("\n")))) ?? {};
+    return `${str(agent)}: ${firstLine(str(result) || str(error))}`;
+  });
 }
 
 /** The workflow stage that a message is about, and what to do in it. */

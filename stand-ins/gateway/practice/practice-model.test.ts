@@ -112,6 +112,19 @@ test("the request is found inside the workbench's envelopes", () => {
   expect(play(whole, []).calls).toEqual([{ name: "read", args: { path: "a.txt" } }]);
 });
 
+test("what a subagent has just done isn't done again", () => {
+  const result = JSON.stringify({
+    agent: "implement",
+    status: "completed",
+    result: "Wrote a.txt\n\nThat's all.",
+  });
+  const request = `@implement create a.txt with x\n\nExplicitly requested subagent implement result:\n${result}`;
+  expect(play(request, [])).toEqual({
+    calls: [],
+    text: expect.stringMatching(/^Practice model: implement: Wrote a.txt\n/),
+  });
+});
+
 test("the tests of a project run as it says", () => {
   expect(play("rode os testes", ["lib/go.mod\npackage.json"]).calls[1]?.args).toEqual({
     command: "npm test",

@@ -1,5 +1,5 @@
 import { asArray, asRecord, type JsonRecord, str } from "../../../src/shared/text/json-values.ts";
-import { stageOf, stageResult, toldResult } from "./delegation.ts";
+import { requestedResults, stageOf, stageResult, toldResult } from "./delegation.ts";
 import type { Dialogue, Entry, Turn } from "./dialogue.ts";
 import { type Language, languageOf } from "./language.ts";
 import { requestText, unwrapped } from "./request-text.ts";
@@ -60,6 +60,8 @@ function agentTurn(dialogue: Dialogue, message: string, asked: number): Turn {
   const answer = (lines: string[], isChat = false) => ({
     text: finalText(dialogue.entries, language, lines, isChat),
   });
+  const answers = requestedResults(message);
+  if (answers.length > 0) return answer(answers);
   if (dialogue.tools.length === 0 && !stage)
     return answer(chatLines(language, request, dialogue.entries[asked]), true);
   const wishes: Wish[] = planning ? [{ kind: "plan", language, subject: request }] : read;

@@ -1,8 +1,9 @@
+import { REQUESTED_RESULT_START } from "../../../src/shared/prompts/subagent-results.ts";
 import { sessionReferenceRanges } from "../../../src/shared/sessions/session-references.ts";
 import { asRecord, asString, type JsonRecord } from "../../../src/shared/text/json-values.ts";
 
 const ENVELOPES = ["VORQ_CODE_GOAL_V1\n", "VORQ_CODE_HANDOFF_V1\n", "VORQ_SKILL_ENVELOPE_V1\n"];
-const TRAILERS = ["<referenced_task_context>", "VORQ_CODE_ATTACHMENTS_V1"];
+const TRAILERS = ["<referenced_task_context>", "VORQ_CODE_ATTACHMENTS_V1", REQUESTED_RESULT_START];
 
 /** What the person typed, without the additions of the workbench. */
 export function requestText(message: string): string {
