@@ -93,6 +93,10 @@ test("what was said on another day is found", async () => {
   mkdirSync(folder, { recursive: true });
   const log = [{ type: "created", createdAt }, { type: "title", title: "Jardim", at: createdAt }, ...lines];
   writeFileSync(join(folder, "garden.jsonl"), log.map((line) => `${JSON.stringify(line)}\n`).join(""));
+  for (let hour = 0; hour < 120; hour++) {
+    const created = { type: "created", createdAt: Date.now() - hour * 3_600_000 };
+    writeFileSync(join(folder, `old-${hour}.jsonl`), `${JSON.stringify(created)}\n`);
+  }
 
   await page.keyboard.press("Control+k");
   await page.keyboard.type("tesoura");
@@ -100,6 +104,11 @@ test("what was said on another day is found", async () => {
   await page.keyboard.press("Enter");
   await page.getByRole("heading", { name: "Jardim", level: 1 }).waitFor();
   await workbench.read(messages[0] ?? "");
+  // The list shows its beginning only, since thousands of rows would block the window.
+  const named = page.getByRole("button", { name: /^Jardim/ });
+  expect(await named.count()).toBe(1);
+  await page.getByRole("button", { name: /^mais \d+$/ }).click();
+  await expect.poll(() => named.count()).toBe(2);
 });
 
 test("a session names itself, and hears what one says", async () => {

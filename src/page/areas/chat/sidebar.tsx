@@ -5,6 +5,7 @@ import { shellCopy } from "../../language.ts";
 import { SidebarTop } from "../../pieces/sidebar-top.tsx";
 import { useWorkbench } from "../../store/workbench.ts";
 import { minuteClock } from "../../ui/clock.ts";
+import { MoreRow } from "../../ui/conversation/more-row.tsx";
 import { RenameField, useFocusAfterRename } from "../../ui/conversation/rename-field.tsx";
 import { useRoving } from "../../ui/keyboard/roving.ts";
 import { Mark } from "../../ui/mark.tsx";
@@ -14,12 +15,16 @@ import { renameChat, useChatMenu } from "./menu.tsx";
 import { texts } from "./texts.ts";
 
 const DAY_MS = 86_400_000;
+/** Every row is rendered again with each answer, click and half minute: thousands would block the window. */
+const SHOWN_AT_ONCE = 100;
 
 export function ChatSidebar() {
   const { chats, go, notice } = useWorkbench();
   const place = go.place.value;
   const open = place.tab === "chat" ? chats.open(place.page) : null;
   const list = useRoving<HTMLDivElement>();
+  const [most, setMost] = useState(SHOWN_AT_ONCE);
+  const hidden = chats.list.value.length - most;
   useEffect(() => {
     chats.readList().catch((error) => {
       notice.value = errorMessage(error);
@@ -33,7 +38,7 @@ export function ChatSidebar() {
         begin={() => go.toTab("chat", chats.unsent.peek().key)}
       />
       <div class="list" ref={list}>
-        {groupsOf(chats.list.value, minuteClock.value).map(([name, conversations]) => (
+        {groupsOf(chats.list.value.slice(0, most), minuteClock.value).map(([name, conversations]) => (
           <section key={name}>
             <h2>{name}</h2>
             <ul aria-label={name}>
@@ -43,6 +48,11 @@ export function ChatSidebar() {
             </ul>
           </section>
         ))}
+        {hidden > 0 && (
+          <ul>
+            <MoreRow text={texts.moreChats(hidden)} onClick={() => setMost(most + SHOWN_AT_ONCE)} />
+          </ul>
+        )}
         {chats.list.value.length === 0 && <p class="hint">{texts.none()}</p>}
       </div>
     </>

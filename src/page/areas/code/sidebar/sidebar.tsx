@@ -9,6 +9,7 @@ import { requestName } from "../../../store/conversation/attachments.ts";
 import type { Session } from "../../../store/session/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import { minuteClock, secondClock } from "../../../ui/clock.ts";
+import { MoreRow } from "../../../ui/conversation/more-row.tsx";
 import { RenameField, useFocusAfterRename } from "../../../ui/conversation/rename-field.tsx";
 import { Icon } from "../../../ui/icons.tsx";
 import { useRoving } from "../../../ui/keyboard/roving.ts";
@@ -212,17 +213,6 @@ function Project({ folder, name, sessions, doing, startsFolded = false }: Projec
         </ul>
       )}
     </section>
-  );
-}
-
-function MoreRow({ text, onClick }: { text: string; onClick: () => void }) {
-  return (
-    <li>
-      <button type="button" class="row more" data-stop tabIndex={-1} onClick={onClick}>
-        <span />
-        {text}
-      </button>
-    </li>
   );
 }
 
