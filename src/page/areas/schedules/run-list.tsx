@@ -39,7 +39,7 @@ export function RunList({ runs }: { runs: readonly ScheduledRun[] }) {
       </ul>
       {shown.length < runs.length && (
         <button type="button" class="button" onClick={() => setWhole(true)}>
-          {texts.moreRuns(runs.length - shown.length)}
+          {texts.more(runs.length - shown.length)}
         </button>
       )}
     </>

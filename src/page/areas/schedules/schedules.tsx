@@ -1,4 +1,4 @@
-import { useEffect, useId } from "preact/hooks";
+import { useEffect, useId, useState } from "preact/hooks";
 import {
   isActiveScheduledRun,
   type ScheduledRun,
@@ -19,6 +19,8 @@ import { lastText, stateText, texts } from "./texts.ts";
 import "./schedules.css";
 
 const NEW = "new";
+/** The agent makes a task for each reminder, so hundreds of them may have ended. */
+const SHOWN_ENDED = 20;
 
 /** All scheduled tasks, or the open one. */
 export function Schedules() {
@@ -45,7 +47,12 @@ function Tasks({ list }: { list: ScheduleList }) {
   const tasks = list.tasks.value;
   const problem = list.problem.value;
   const last = lastRuns(list.runs.value);
+  const [areAllShown, showAll] = useState(false);
   const isDone = ({ completedAt }: ScheduledTask) => completedAt !== undefined;
+  const ended = (tasks ?? [])
+    .filter(isDone)
+    .toSorted((one, other) => (other.completedAt ?? 0) - (one.completedAt ?? 0));
+  const latest = areAllShown ? ended : ended.slice(0, SHOWN_ENDED);
   const rows = (shown: readonly ScheduledTask[]) => (
     <ul>
       {shown.map((task) => (
@@ -66,10 +73,17 @@ function Tasks({ list }: { list: ScheduleList }) {
       <p class="dim lead">{tasks?.length === 0 ? texts.empty() : texts.intro()}</p>
       <Failure message={problem && `${problem} ${texts.isStopped(list.isPassing.value)}`} />
       {tasks && rows(tasks.filter((task) => !isDone(task)))}
-      {tasks?.some(isDone) && (
+      {ended.length > 0 && (
         <>
           <h2>{texts.done()}</h2>
-          {rows(tasks.filter(isDone))}
+          {rows(latest)}
+          {latest.length < ended.length && (
+            <div class="actions">
+              <button type="button" class="button" onClick={() => showAll(true)}>
+                {texts.more(ended.length - latest.length)}
+              </button>
+            </div>
+          )}
         </>
       )}
     </>
