@@ -5,6 +5,7 @@ import type {
 } from "../../../shared/schedules/scheduled-tasks.ts";
 import { systemTimezone } from "../../../shared/schedules/scheduled-tasks.ts";
 import type { PermissionMode } from "../../../shared/settings/settings.ts";
+import { cutText } from "../../../shared/text/cut-text.ts";
 
 const MINUTE_MS = 60_000;
 const HOUR = 60;
@@ -132,7 +133,7 @@ export function inputOf(draft: TaskDraft, known?: ScheduledTask): ScheduledTaskI
 }
 
 /** The first line of the prompt, for a task without a name. */
-export const nameFrom = (prompt: string) => (prompt.trim().split("\n")[0] ?? "").slice(0, MAX_NAME).trim();
+export const nameFrom = (prompt: string) => cutText(prompt.trim().split("\n")[0] ?? "", MAX_NAME).trim();
 
 const numberOf = (text: string) => (text.trim() === "" ? Number.NaN : Number(text));
 
