@@ -95,7 +95,8 @@ function createComputer(host: Host, session: Session): Computer {
     createPullRequest: (repositoryId) =>
       during(pushing, repositoryId, async () => {
         granted(await host.request("app/sandbox/createPullRequest", { ...place(), repositoryId }));
-        await readManifest();
+        // It is there, even if the list can't be read now: a failure would make the person create it again.
+        await readManifest().catch(() => undefined);
       }),
   };
 }
