@@ -1,3 +1,4 @@
+import { join } from "node:path";
 import { desktopChatAnalyticsSink } from "../../host/analytics/desktop-analytics.ts";
 import type { Subsystem } from "../../host/bridge/subsystem.ts";
 import type { TranscriptSource } from "../../host/sessions/transcripts/transcript-file.ts";
@@ -11,7 +12,7 @@ import type { Desktop } from "../desktop.ts";
 import { imageDataUrl, loadImage, removeImages, saveImages } from "./chat-images.ts";
 import { ChatService } from "./chat-service.ts";
 import { Conversations } from "./conversations.ts";
-import { logFile } from "./conversations-folder.ts";
+import { conversationsFolder, LOG_SUFFIX } from "./conversations-folder.ts";
 
 const SEARCH_LIMIT = 8;
 
@@ -76,10 +77,10 @@ export function chat({ shell, tell, analytics }: Pick<Desktop, "shell" | "tell" 
   };
 }
 
-const sourcesOf = (conversations: Conversations): TranscriptSource[] =>
-  conversations.list().flatMap(({ id, title, updatedAt }) => {
-    const file = logFile(id);
-    if (!file) return [];
+function sourcesOf(conversations: Conversations): TranscriptSource[] {
+  // Once, since it looks at the disk and there may be thousands of conversations.
+  const folder = conversationsFolder();
+  return conversations.list().map(({ id, title, updatedAt }) => {
     // The log also contains messages removed by edits, so matches are compared with the present ones. It is only read
     // when a conversation seems to contain the text.
     let present: Set<string> | undefined;
@@ -87,8 +88,9 @@ const sourcesOf = (conversations: Conversations): TranscriptSource[] =>
       present ??= new Set(conversations.read(id)?.messages.map((message) => message.id));
       return present.has(messageId);
     };
-    return { sessionId: id, title, cwd: "", file, updatedAt, holds };
+    return { sessionId: id, title, cwd: "", file: join(folder, id + LOG_SUFFIX), updatedAt, holds };
   });
+}
 
 function readUploads(value: unknown): ChatImageUpload[] {
   return (asArray(value) ?? []).slice(0, MAX_CHAT_IMAGES).flatMap((entry) => {
