@@ -1,6 +1,6 @@
-export const MAX_TIMELINE_PAGES = 200;
+/** Far more than years of work fill: it only ends the reading of an agent that always has one more page. */
+export const MAX_TIMELINE_PAGES = 10_000;
 export const TIMELINE_PAGE_SIZE = 200;
-/** The most records that one read of a history keeps, and the most turns that a session has records of. */
 export const MAX_TIMELINE_RECORDS = MAX_TIMELINE_PAGES * TIMELINE_PAGE_SIZE;
 export const MAX_TIMELINE_BYTES = 8 * 1024 * 1024;
 

@@ -1,6 +1,7 @@
 import { cutText } from "../../../shared/text/cut-text.ts";
 import { asArray, asRecord, asString, type JsonRecord, str } from "../../../shared/text/json-values.ts";
 import { RpcError } from "../../harness/child/pending-commands.ts";
+import { sum } from "../../models/token-usage.ts";
 import { unlessAborted } from "../../waiting/unless-aborted.ts";
 import {
   MAX_TIMELINE_BYTES,
@@ -19,8 +20,8 @@ interface HistoryBounds {
   /** Called before and after each page; stops the read by throwing. */
   guard?(): void;
   /**
-   * Called once when a limit is reached. If absent, old records are shortened to make room, and the read only fails
-   * when that is not enough.
+   * Called once when a limit is reached. If absent, old records are shortened to make room, so that a conversation of
+   * any length can be read.
    */
   onTruncated?(): void;
 }
@@ -54,14 +55,25 @@ async function readPages(session: LiveSession, bounds: HistoryBounds): Promise<u
   // The newest records from here on stay whole if shortening the others makes enough room.
   let recent = 0;
   let recentBytes = 0;
+  const forgotten = { input: 0, output: 0 };
+  /** Leaves a record out, except for what is counted: requests and tokens. */
+  const forget = (record: unknown) => {
+    const { role, usage } = asRecord(record) ?? {};
+    if (role === "user") return outlineOf(record);
+    const { input, cacheRead, cacheWrite, output } = asRecord(usage) ?? {};
+    forgotten.input += sum(input, cacheRead, cacheWrite);
+    forgotten.output += sum(output);
+    return null;
+  };
   const steps = [true, false].flatMap((sparesRecent) =>
-    SHORTENINGS.map((shorten) => ({ shorten, sparesRecent, next: 0 })),
+    [...SHORTENINGS, forget].map((shorten) => ({ shorten, sparesRecent, next: 0 })),
   );
   const makeRoomFor = (size: number) => {
     for (const step of bounds.onTruncated ? [] : steps) {
       const end = step.sparesRecent ? recent : records.length;
       for (; bytes + size > maxBytes && step.next < end; step.next++) {
-        const short = step.shorten(records[step.next]);
+        const known = records[step.next];
+        const short = known === null ? null : step.shorten(known);
         const less = (sizes[step.next] ?? 0) - (recordSize(short, maxBytes) ?? 0);
         records[step.next] = short;
         sizes[step.next] = (sizes[step.next] ?? 0) - less;
@@ -88,7 +100,7 @@ async function readPages(session: LiveSession, bounds: HistoryBounds): Promise<u
     for (const message of messages) {
       let record = message;
       let size = recordSize(record, maxBytes);
-      for (const shorten of bounds.onTruncated ? [] : SHORTENINGS) {
+      for (const shorten of bounds.onTruncated ? [] : [...SHORTENINGS, outlineOf]) {
         if (size !== null) break;
         record = shorten(message);
         size = recordSize(record, maxBytes);
@@ -98,8 +110,8 @@ async function readPages(session: LiveSession, bounds: HistoryBounds): Promise<u
     }
     cursor = asString(answer.nextCursor);
     if (cursor === null) {
-      const isCut = steps.some(({ shorten, next }) => shorten === outlineOf && next > 0);
-      return isCut ? withNote(records) : records;
+      const isCut = steps.some(({ shorten, next }) => shorten === forget && next > 0);
+      return isCut ? withNote(records, forgotten) : records;
     }
   }
   return truncated(records);
@@ -110,16 +122,15 @@ const RECENT_SHARE = 0.25;
 const SHORT_TEXT = 500;
 
 /**
- * In this order: first the details go, then long answers, and at last the beginning of the conversation. The person's
- * requests are never cut: they can be edited and sent again.
+ * In this order: first the details go, then long answers. Only then is the beginning of the conversation left out. The
+ * person's requests are never cut: they can be edited and sent again.
  */
 const SHORTENINGS = [
   (record: unknown) => shortened(record),
   (record: unknown) => shortened(record, SHORT_TEXT),
-  outlineOf,
 ];
 
-/** What the numbers of turns and the used tokens are counted from. */
+/** What is left of a record without its content. */
 function outlineOf(record: unknown): JsonRecord {
   const { role, timestamp, model, usage, toolCallId, isError } = asRecord(record) ?? {};
   return { role, timestamp, model, usage, toolCallId, isError, content: [] };
@@ -151,10 +162,15 @@ const textPart = (text: string) => ({ type: "text", text });
 const cut = (text: string, longest: number) =>
   text.length <= longest ? text : `${cutText(text, longest)}\n${omittedText()}`;
 
-/** Says that the beginning of the conversation is missing, in place of its first answer. */
-function withNote(records: unknown[]): unknown[] {
-  const first = records.findIndex((record) => asRecord(record)?.role === "assistant");
-  if (first >= 0) records[first] = { ...outlineOf(records[first]), content: [textPart(omittedText())] };
+/**
+ * Says that the beginning of the conversation is missing, in place of its first answer, which also gets the tokens of
+ * the records that were left out.
+ */
+function withNote(records: unknown[], forgotten: JsonRecord): unknown[] {
+  const first = records.findIndex((record) => record === null || asRecord(record)?.role === "assistant");
+  const outline =
+    records[first] === null ? { role: "assistant", usage: forgotten } : outlineOf(records[first]);
+  if (first >= 0) records[first] = { ...outline, content: [textPart(omittedText())] };
   return records;
 }
 

@@ -51,7 +51,7 @@ test.each<[string, unknown[]]>([
   ["changes again and again", Array(2).fill(new RpcError("changed", "stale_cursor"))],
   ["is busy", [new RpcError("busy", "session_busy")]],
   ["has too long a page", [{ messages: Array(201).fill(said("x")) }]],
-  ["never ends", Array(200).fill({ nextCursor: "more" })],
+  ["never ends", Array(10_000).fill({ nextCursor: "more" })],
 ])("a history that %s is reported as unavailable", async (_, pages) => {
   expect(await readPages(...pages)).toMatchObject({ texts: [], historyUnavailable: true });
 });
@@ -130,6 +130,19 @@ test("however much was written and said in a long conversation, it can be read",
   expect(left[0]).toMatchObject({ kind: "assistant", text: "[... older text omitted ...]" });
   expect(left.at(-2)).toMatchObject({ turnIndex: 19_999, text: expect.stringMatching(/^19999 /) });
   expect(left.length).toBeGreaterThan(10_000);
+  host.close();
+
+  const years = Array.from({ length: 1000 }, (_, index) => [
+    said(`${index}`),
+    ...Array.from({ length: 45 }, () => [
+      answer(),
+      { role: "toolResult", toolCallId: "x".repeat(200) },
+    ]).flat(),
+  ]);
+  const after = await read(...years.flat(), said("now"), says("here"));
+  expect(after.usage).toBe(450_010);
+  expect(after.entries[0]).toMatchObject({ kind: "assistant", text: "[... older text omitted ...]" });
+  expect(after.entries.slice(-2)).toMatchObject([{ turnIndex: 1000, text: "now" }, { text: "here" }]);
 });
 
 test("what a session used is counted from its history when it was not there to count", async () => {
