@@ -18,7 +18,7 @@ import { connectorApps } from "./control/connector-apps.ts";
 import { withExclusive } from "./control/exclusive.ts";
 import { changedFiles, planTurnRestore, restoreTurn } from "./control/restore-files.ts";
 import { readTimeline } from "./history/timeline.ts";
-import { ALIVE_MARKED_MS, READER_KEPT_MS, WORK_MARKED_MS } from "./limits.ts";
+import { ALIVE_MARKED_MS, READER_KEPT_MS, WORK_MARKED_MS, WRITING_NOTED_MS } from "./limits.ts";
 import {
   followMemory,
   inheritMemory,
@@ -27,7 +27,7 @@ import {
   refreshMemory,
 } from "./memory/project-memory-guard.ts";
 import { keepReturned } from "./records/message-record.ts";
-import { keepEvent } from "./records/told.ts";
+import { keepEvent, noteWriting } from "./records/told.ts";
 import { ChildRegistry } from "./state/child-registry.ts";
 import { emitInto } from "./state/emit.ts";
 import type { Engine, EngineOptions, EngineServices } from "./state/engine.ts";
@@ -63,6 +63,9 @@ function harnessOver(engine: Engine): LocalRunner {
   const alive = setInterval(() => {
     for (const { id, run } of engine.table.all()) if (run?.captured) engine.turns.worksNow(id);
   }, ALIVE_MARKED_MS).unref();
+  const writing = setInterval(() => {
+    for (const session of engine.childOnly ? [] : engine.table.all()) noteWriting(engine, session);
+  }, WRITING_NOTED_MS).unref();
   if (!engine.childOnly) endCutOffTurns(engine);
   return {
     start: (request) => startTurn(engine, request),
@@ -108,6 +111,7 @@ function harnessOver(engine: Engine): LocalRunner {
       stopFollowing();
       clearInterval(working);
       clearInterval(alive);
+      clearInterval(writing);
       shutDown(engine);
       return engine.snapshots.allSettled();
     },

@@ -12,6 +12,8 @@ export const READER_KEPT_MS = 60_000;
 export const WORK_MARKED_MS = 60_000;
 /** How often a running turn notes the time, which tells after a crash when it was cut off. */
 export const ALIVE_MARKED_MS = 1_000;
+/** How often what the agent is writing is noted, which is shown if the host is killed. */
+export const WRITING_NOTED_MS = 3_000;
 /** How long a cancelled child has to acknowledge before it is stopped. */
 export const ABORT_TIMEOUT_MS = 10_000;
 /** How long an ended run gets to go on with a message that was still on its way to it. */

@@ -1,4 +1,4 @@
-import { existsSync, renameSync, utimesSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, renameSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import {
@@ -49,6 +49,24 @@ test("a first request comes back when a power failure has emptied its conversati
   expect(await host.agent.timeline(id)).toMatchObject({ entries: [], unsent: [{ text: "hello" }] });
   await host.agent.start({ ...host.turn("hello"), sessionId: id });
   await host.next("done");
+});
+
+test("what the agent was writing when the host was killed is there again, once", async () => {
+  host.script("long", [{ say: "It begins" }, { wait: 3500 }, { say: " and goes on" }, { wait: 60_000 }]);
+  const { sessionId } = await host.agent.start(host.turn("[[play:long]]"));
+  const records = join(host.root, "store/turns", `${sessionId}.jsonl`);
+  const noted = () => readFileSync(records, "utf8");
+  await expect.poll(noted, { timeout: 15_000 }).toContain(" and goes on");
+  await host.crash();
+  for (let start = 0; start < 2; start++) {
+    const { entries } = await host.agent.timeline(sessionId);
+    const answers = entries.flatMap((item) => (item.kind === "assistant" ? [[item.text, item.cutOff]] : []));
+    expect(answers).toEqual([
+      ["It begins", true],
+      [" and goes on", true],
+    ]);
+    await host.restart();
+  }
 });
 
 test("what the agent had not got when the workbench was closed is there again", async () => {

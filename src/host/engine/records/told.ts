@@ -1,6 +1,7 @@
 import { callAskedFor } from "../../../shared/activity-texts/tool-texts.ts";
 import type { PermissionRequest } from "../../../shared/interactions/interaction-requests.ts";
 import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
+import { asString } from "../../../shared/text/json-values.ts";
 import { noteOfEvent } from "../../../shared/timeline/note-of-event.ts";
 import type { TimelineItem } from "../../../shared/timeline/timeline-item.ts";
 import type { Engine } from "../state/engine.ts";
@@ -47,6 +48,48 @@ export function keepItem(engine: Engine, sessionId: string, itemOf: (partId: str
   turns.add(sessionId, turn, { told: [{ at, item }] });
   histories.forget(sessionId);
 }
+
+/** Notes what the agent has written so far in the message that it is writing, for the case that the host is killed. */
+export function noteWriting(engine: Engine, session: LiveSession): void {
+  const { turns } = engine;
+  const { id, run, parts, generation, assistantSeq } = session;
+  const turn = turnAtWork(engine, id, run);
+  if (!run || turn === undefined) return;
+  const open = parts.get("text")?.text() ?? "";
+  const texts = [...run.said.flatMap(({ text }) => asString(text) ?? []), ...(open === "" ? [] : [open])];
+  const message = `${generation}:${assistantSeq}`;
+  const { writing } = turns.read(id).get(turn) ?? {};
+  const known = writing?.message === message ? writing.texts : [];
+  const news = texts.map((text, index) => text.slice(known[index]?.length));
+  if (news.some((text) => text !== "")) turns.add(id, turn, { writing: { message, texts: news } });
+}
+
+/** Forgets what was noted, since the turn has ended and the texts are stored elsewhere. */
+export function forgetWriting({ turns }: Engine, sessionId: string): void {
+  for (const [turn, { writing }] of [...turns.read(sessionId)]) {
+    if (writing && writing.texts.length > 0) turns.add(sessionId, turn, { writing: NOTHING });
+  }
+}
+
+/** Keeps what the agent was writing when the last host was killed, as if the agent had been cut off. */
+export function keepNotedWriting({ turns }: Engine, sessionId: string): void {
+  const at = turns.workedAt(sessionId);
+  for (const [turn, { writing, told = [] }] of [...turns.read(sessionId)]) {
+    if (!writing || writing.texts.length === 0) continue;
+    const cutOff = writing.texts.map((text, index) => ({
+      at,
+      item: {
+        kind: "assistant" as const,
+        text,
+        partId: `told:${turn}:${told.length + index}`,
+        cutOff: true as const,
+      },
+    }));
+    turns.add(sessionId, turn, { told: cutOff, writing: NOTHING });
+  }
+}
+
+const NOTHING = { message: "", texts: [] };
 
 /** Stores which call the person refused, since the conversation only says that the call failed. */
 export function keepRefusal(engine: Engine, { id, tools }: LiveSession, request: PermissionRequest): void {

@@ -9,6 +9,7 @@ import {
   asString,
   type JsonRecord,
   parseJson,
+  str,
 } from "../../../shared/text/json-values.ts";
 import { log } from "../../diagnostics/log.ts";
 import { appendLines } from "../../files/log-file.ts";
@@ -184,6 +185,7 @@ export function readTurnRecord(stored: JsonRecord): TurnRecord {
   const [startedAt, endedAt] = [asNumber(stored.startedAt), asNumber(stored.endedAt)];
   const told = (asArray(stored.told) ?? []).filter(isTold);
   const over = endOf(stored.over);
+  const writing = asRecord(stored.writing);
   return {
     ...((mode === "plan" || mode === "build") && { mode }),
     ...((display === null || typeof display === "string") && { display }),
@@ -202,6 +204,9 @@ export function readTurnRecord(stored: JsonRecord): TurnRecord {
     ...(endedAt !== null && { endedAt }),
     ...(told.length > 0 && { told }),
     ...(over && { over }),
+    ...(writing && {
+      writing: { message: str(writing.message), texts: (asArray(writing.texts) ?? []).map(str) },
+    }),
     ...Object.fromEntries(FLAGS.flatMap((name) => (stored[name] === true ? [[name, true]] : []))),
     ...(earlier.length > 0 && { earlier }),
   };

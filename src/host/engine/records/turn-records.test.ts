@@ -61,6 +61,19 @@ test("a log is read as it was written, also by the next host and after half a li
   ];
   expect([[...turns.read("s")], next()]).toEqual([records, records]);
 
+  const write = (message: string, ...texts: string[]) => turns.add("w", 0, { writing: { message, texts } });
+  turns.begin("w", 0, {});
+  write("1", "gone");
+  write("2", "It be");
+  write("2", "gins", "and");
+  write("2", "", " goes on");
+  const writing = { message: "2", texts: ["It begins", "and goes on"] };
+  expect([turns.read("w").get(0), new TurnLog(() => folder).read("w").get(0)]).toEqual([
+    { writing },
+    { writing },
+  ]);
+  turns.remove("w");
+
   const [name = ""] = readdirSync(folder);
   appendFileSync(join(folder, name), '{"turn":1,"comm');
   turns.begin("s", 2, { mode: "plan" });

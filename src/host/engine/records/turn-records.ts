@@ -41,6 +41,8 @@ export interface TurnRecord extends TurnPast {
    * Pairs of snapshots taken after the turn. The differences within a pair come from an undo or from a replaced turn.
    */
   between?: readonly (readonly [before: string, after: string])[];
+  /** What the agent was writing when it was last noted. It only stores it at the message's end. */
+  writing?: Writing;
   /** The ids of the calls that the person refused. */
   refused?: readonly string[];
   endedAt?: number;
@@ -56,6 +58,12 @@ export interface TurnRecord extends TurnPast {
   earlier?: readonly TurnRecord[];
   /** No message has this number yet: the next one takes over this record's `earlier`. */
   waiting?: true;
+}
+
+/** The texts of one message of the agent. */
+export interface Writing {
+  message: string;
+  texts: readonly string[];
 }
 
 /** A session's records by `recordedTurn`, in their order. */
@@ -92,13 +100,20 @@ export const stretches = (records: Iterable<TurnRecord>): TurnRecord[] =>
 export function withNews(known: TurnRecord | undefined, news: TurnRecord): TurnRecord {
   if (!known?.waiting) {
     const told = [...(known?.told ?? []), ...(news.told ?? [])];
-    return { ...known, ...news, ...(told.length > 0 && { told }) };
+    const writing = news.writing && continued(known?.writing, news.writing);
+    return { ...known, ...news, ...(told.length > 0 && { told }), ...(writing && { writing }) };
   }
   const { earlier = [] } = known;
   if (news.mode) return { ...news, earlier };
   // These facts are about the request that was withdrawn last, whose work has only ended now.
   return { waiting: true, earlier: [...earlier.slice(0, -1), { ...earlier.at(-1), ...news }] };
 }
+
+/** Each note only has what is new in the same message's texts. */
+const continued = (known: Writing | undefined, { message, texts }: Writing): Writing => {
+  const before = known?.message === message ? known.texts : [];
+  return { message, texts: texts.map((text, index) => `${before[index] ?? ""}${text}`) };
+};
 
 /**
  * The number of the next message. A page tells which one it expects (`shownTurn`); background results and scheduled
@@ -120,7 +135,8 @@ export function withoutTurn(records: TurnRecords, withdrawn: number): Map<number
   const others = [...records].filter(([turn]) => turn !== withdrawn);
   const left = new Map(others.map(([turn, record]) => [turn > withdrawn ? turn - 1 : turn, record]));
   const { waiting, earlier: before = [], begun, ...own } = records.get(withdrawn) ?? {};
-  const { mode: _mode, display: _display, unsent: _unsent, told: _told, over: _over, ...done } = own;
+  const { mode: _mode, display: _display, unsent: _unsent, told: _told, over: _over, ...rest } = own;
+  const { writing: _writing, ...done } = rest;
   const earlier = waiting ? [] : [...before, ...(begun && done.commit ? [done] : [])];
   if (earlier.length === 0) return left;
   const next = left.get(withdrawn) ?? { waiting: true };

@@ -6,7 +6,7 @@ import { declineAll } from "../cards/open-cards.ts";
 import { stopChild } from "../children/child-exit.ts";
 import { noOutputNote } from "../messages.ts";
 import { takeBackUnsent } from "../records/message-record.ts";
-import { keepEnd, keepItem } from "../records/told.ts";
+import { forgetWriting, keepEnd, keepItem } from "../records/told.ts";
 import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
 import { isLive, type TurnHooks, type TurnOutcome, type TurnRun } from "../state/turns/turn-run.ts";
@@ -84,6 +84,7 @@ function keepUnstored(engine: Engine, { id }: LiveSession, { said }: TurnRun): v
     if (typeof text !== "string") continue;
     keepItem(engine, id, (partId) => ({ kind: "assistant", text, partId, cutOff: true }));
   }
+  forgetWriting(engine, id);
 }
 
 /**

@@ -4,6 +4,7 @@ import type { CapturedCheckpoint } from "../../git/checkpoints/checkpoint-captur
 import { changedBetween } from "../../git/checkpoints/compare-snapshots.ts";
 import { writesNothing } from "../../harness/child/command/tool-policy.ts";
 import { ALIVE_MARKED_MS } from "../limits.ts";
+import { keepNotedWriting } from "../records/told.ts";
 import type { TurnRecord } from "../records/turn-records.ts";
 import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
@@ -100,6 +101,7 @@ export function endCutOffTurns(engine: Engine): void {
   for (const id of registry.leftAtWork()) {
     // What is saved from now on is the person's, also when the snapshot takes long.
     const overAt = Math.min(turns.workedAt(id) + 2 * ALIVE_MARKED_MS, Date.now());
+    keepNotedWriting(engine, id);
     const [turn, last] = [...turns.read(id)].at(-1) ?? [];
     const cwd = registry.getEntry(id)?.cwd;
     if (turn === undefined || !last?.commit || last.endCommit || cwd === undefined) continue;
