@@ -72,6 +72,8 @@ export interface Shell {
   onSecondStart(shows: () => boolean): void;
   /** A listener calls `hold` to keep the application running, and must then end it with `exit`. */
   onQuitRequest(listener: (hold: () => void) => void): Remove;
+  /** Asks the person who quits, if text in tabs may be lost. False when they stay, or are being asked already. */
+  mayQuit(): Promise<boolean>;
   /** Ends the application unless a listener holds it. SIGINT, SIGTERM and SIGHUP do the same. */
   quit(): void;
   /**

@@ -549,6 +549,7 @@ export function createFakeShell(options: FakeShellOptions = {}): FakeShell {
     onFocus: (listener) => events.on("focus", listener),
     onSecondStart: () => {},
     onQuitRequest: (listener) => events.on("quit", listener),
+    mayQuit: async () => true,
     quit() {
       record("shell", "quit");
       requestQuit();

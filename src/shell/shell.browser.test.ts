@@ -434,6 +434,33 @@ describe.skipIf(!browser)("the shell over a browser", () => {
       ask.mockRestore();
     });
 
+    it("ask once before text in them is lost with the application, without being left", async () => {
+      const { frame } = window as unknown as { frame: Frame };
+      const ask = vi.spyOn(frame.overlays, "ask").mockResolvedValue(null);
+      await tab.page.load(`${origin}/one`);
+      expect(await shell.mayQuit()).toBe(true);
+      const session = tab.debugger();
+      await session.attach();
+      const expression = "onbeforeunload = (event) => event.preventDefault()";
+      await session.send("Runtime.evaluate", { expression, userGesture: true });
+      // An agent's text is no reason to stay.
+      expect(await shell.mayQuit()).toBe(true);
+      const detached = new Promise<void>((resolve) => session.onDetach(resolve));
+      session.detach();
+      await detached;
+      tab.setState("hidden");
+      expect(ask).not.toHaveBeenCalled();
+      expect(await Promise.all([shell.mayQuit(), shell.mayQuit()])).toEqual([false, false]);
+      expect(ask).toHaveBeenCalledTimes(1);
+      expect(ask.mock.calls[0]?.[0].text).toContain(new URL(origin).host);
+      ask.mockResolvedValue("");
+      expect(await shell.mayQuit()).toBe(true);
+      expect(tab.page.title).toBe("Site /one");
+      tab.setState("shown");
+      await tab.page.load(`${origin}/two`);
+      ask.mockRestore();
+    });
+
     it("ask before text in them is lost, but not for an agent, and are silent when told so", async () => {
       const { overlays } = (window as unknown as { frame: Pick<Frame, "overlays"> }).frame;
       const ask = vi.spyOn(overlays, "ask").mockResolvedValue(null);

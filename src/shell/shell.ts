@@ -182,6 +182,17 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     });
     if (!held) await exit(0);
   };
+  let asking = false;
+  const mayQuit = async () => {
+    if (asking) return false;
+    asking = true;
+    try {
+      for (const window of windows) if (!(await window.mayQuit())) return false;
+      return true;
+    } finally {
+      asking = false;
+    }
+  };
   theme.onPaint(() => windows.forEach((window) => void window.paint()));
   desktop.watchPower((event) => events.tell("power", event));
   for (const signal of QUIT_SIGNALS) process.on(signal, quit);
@@ -228,6 +239,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     onFocus: (listener) => events.on("focus", listener),
     onSecondStart: (shows) => profile.onSecondStart(shows),
     onQuitRequest: (listener) => events.on("quit", listener),
+    mayQuit,
     quit: () => void quit(),
     endBrowser,
     exit,

@@ -61,7 +61,7 @@ export function applicationMenu(host: MenuHost): Submenu[] {
     label: t("Sair", "Quit"),
     keys: "CmdOrCtrl+Q",
     claimsKeys: true,
-    run: () => shell.quit(),
+    run: async () => (await shell.mayQuit()) && shell.quit(),
   };
   const speak = (isWanted: boolean) => (window: ShellWindow) => window.page.speak(isWanted);
   const speech: Submenu = {

@@ -76,7 +76,7 @@ export function menuBar(
     { kind: "separator" },
     { id: "open", label: ShellCopy.menuBarOpenApp(), run: () => surface.activateApp() },
     { kind: "separator" },
-    { id: "quit", label: t("Sair", "Quit"), run: () => shell.quit() },
+    { id: "quit", label: t("Sair", "Quit"), run: async () => (await shell.mayQuit()) && shell.quit() },
   ];
   const tray = shell.createTray({
     ...look(),

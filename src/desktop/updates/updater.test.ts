@@ -28,6 +28,7 @@ function start(work: Partial<UpdateWork> = {}) {
     download: async () => ({ path: "/x", folder: "/", cleanUp: cleanUp("download") }),
     prepare: async () => ({ launch: async () => {}, cleanUp: cleanUp("update") }),
     idle: async () => {},
+    mayQuit: async () => true,
     onChange: ({ revision, status, progress, error }: UpdateState) =>
       told.push([revision, status, progress, error].filter((part) => part !== null).join(" ")),
     ...work,
@@ -56,6 +57,18 @@ test("a release is fetched, laid ready and handed over before the application en
     "5 installing 100",
   ]);
   expect(cleaned).toEqual([]);
+});
+
+test("whoever keeps the text that quitting would lose can install the release later", async () => {
+  const mayQuit = vi.fn(async () => true).mockResolvedValueOnce(false);
+  const { updater, told, cleaned, quit } = start({ mayQuit });
+  await updater.check();
+  updater.install();
+  await vi.waitFor(() => expect(cleaned).toEqual(["update", "download"]));
+  expect([told.at(-1), quit.mock.calls]).toEqual(["4 available", []]);
+  await vi.advanceTimersByTimeAsync(0);
+  updater.install();
+  await vi.waitFor(() => expect(quit).toHaveBeenCalledTimes(1));
 });
 
 test("it waits with the window open until nothing keeps the application from ending", async () => {

@@ -24,6 +24,8 @@ export interface UpdateWork {
   prepare(release: AvailableRelease, download: DownloadedUpdate): Promise<PreparedUpdate>;
   /** Settles when nothing runs that would keep the application from ending. */
   idle(): Promise<unknown>;
+  /** Whether the person gives up the text that would be lost, if there is any. */
+  mayQuit(): Promise<boolean>;
   quit(): void;
   onChange(state: UpdateState): void;
 }
@@ -120,17 +122,21 @@ export class Updater {
       update = await this.#work.prepare(release, download);
       // Now, while the window is there: the installer waits only two minutes for the application to end.
       await unlessAborted(this.#work.idle(), this.#life.signal);
-      await update.launch();
-      this.#work.quit();
+      if (await this.#work.mayQuit()) {
+        await update.launch();
+        this.#work.quit();
+        return;
+      }
+      this.#change({ ...IDLE, status: "available", version });
     } catch (error) {
       if (!this.#isOver) {
         report(error);
         const kind = error instanceof UpdateLocationError ? "location" : stage;
         this.#change({ ...IDLE, status: "error", version, error: kind });
       }
-      await update?.cleanUp().catch(report);
-      await download?.cleanUp().catch(report);
     }
+    await update?.cleanUp().catch(report);
+    await download?.cleanUp().catch(report);
   }
 
   /** The progress shown never goes back. */

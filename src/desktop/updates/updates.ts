@@ -48,6 +48,7 @@ export function updates({ shell, host, tell }: Pick<Desktop, "shell" | "host" | 
         runProgram,
       ),
     idle: () => host.finish(new AbortController().signal),
+    mayQuit: () => shell.mayQuit(),
     quit: () => shell.quit(),
     onChange: (state) => tell({ kind: "update", state }),
   });

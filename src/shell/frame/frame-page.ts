@@ -222,9 +222,11 @@ export function framePage(plain: boolean): void {
   const bounds = () => tell("bounds", { width: window.innerWidth, height: window.innerHeight });
   window.addEventListener("resize", bounds);
   document.addEventListener("visibilitychange", bounds);
-  window.addEventListener("beforeunload", () => {
+  window.addEventListener("beforeunload", (event) => {
     const { screenX: x, screenY: y, outerWidth: width, outerHeight: height } = window;
     tell("closing", { x, y, width, height });
+    // The engine asks the person, unless the host finds no unsaved text in the tabs.
+    if (views.size > 1) event.preventDefault();
   });
   window.addEventListener("blur", () => tell("focus", false));
   window.addEventListener("focus", () => {

@@ -20,6 +20,8 @@ interface FrameEvents {
   ready: undefined;
   bounds: { width: number; height: number };
   closing: Rect;
+  /** The person closes the window, and the engine asks whether text in its tabs may be lost. */
+  asksToClose: undefined;
   focus: boolean;
   key: KeyPress;
   /** A key press that arrived while the keyboard moved from one view to another. */
@@ -90,6 +92,9 @@ export class Frame {
             scriptText(limitContextMenu),
           ]),
     ].join("\n");
+    session.on("Page.javascriptDialogOpening", ({ type }) => {
+      if (type === "beforeunload") events.tell("asksToClose", undefined);
+    });
     session.tell("Runtime.enable");
     session.tell("Page.enable");
     if (plain) {
@@ -194,6 +199,11 @@ export class Frame {
 
   activate(): void {
     this.engine.browser.tell("Target.activateTarget", { targetId: this.targetId });
+  }
+
+  /** Answers the engine's question in the person's place, so that the window closes. */
+  letClose(): void {
+    this.#session.tell("Page.handleJavaScriptDialog", { accept: true });
   }
 
   close(): void {

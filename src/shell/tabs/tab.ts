@@ -2,10 +2,11 @@ import type { KeyPress, Rect, Remove, ShellWindow, TabDebugger, TabPicture, TabV
 import type { Session } from "../engine/connection.ts";
 import type { Frame } from "../frame/frame.ts";
 import type { ViewPlace } from "../frame/frame-page.ts";
+import { scriptText } from "../frame/surrounding.ts";
 import { addScript, WORLD } from "../pages/channels.ts";
 import { guardFileDialog } from "../pages/file-dialogs.ts";
 import { withholdKeys } from "../pages/keys.ts";
-import type { Credentials } from "../pages/navigation-guard.ts";
+import { type Credentials, hostOf } from "../pages/navigation-guard.ts";
 import type { PageQuestion } from "../pages/navigation-report.ts";
 import { ShellPage, type StrayPress, type View } from "../pages/shell-page.ts";
 import { pause, within } from "../waiting.ts";
@@ -43,8 +44,37 @@ const HISTORY_AT_ONCE = 10;
 const FOCUS_PAUSE = 100;
 /** A view that isn't drawn never answers, so stop waiting after this time. */
 const TAKE_LIMIT = 500;
+const ASKING_LIMIT = 1000;
 const PUT_AWAY_AFTER = 30_000;
 const KEYS_AGAIN_AFTER = 2000;
+
+/** Runs in a tab's page: asks it, as the engine does, whether it may be left, without leaving it. */
+function asksToStay(): boolean {
+  interface Leaving {
+    returnValue: string;
+    readonly defaultPrevented: boolean;
+    initEvent(type: string, bubbles: boolean, cancelable: boolean): void;
+  }
+  interface Inside extends ArrayLike<Inside> {
+    readonly document: { createEvent(kind: string): Leaving };
+    dispatchEvent(event: Leaving): boolean;
+  }
+  const asks = (window: Inside): boolean => {
+    try {
+      const event = window.document.createEvent("BeforeUnloadEvent");
+      event.initEvent("beforeunload", false, true);
+      window.dispatchEvent(event);
+      return event.defaultPrevented || event.returnValue !== "" || Array.from(window).some(asks);
+    } catch {
+      // Frames of other sites are asked by themselves.
+      return false;
+    }
+  };
+  const { navigator } = globalThis as unknown as {
+    navigator: { userActivation: { hasBeenActive: boolean } };
+  };
+  return navigator.userActivation.hasBeenActive && asks(globalThis as unknown as Inside);
+}
 
 export class Tab implements TabView {
   readonly page: ShellPage;
@@ -300,6 +330,23 @@ export class Tab implements TabView {
 
   debugger(): TabDebugger {
     return new ViewDebugger(this);
+  }
+
+  /** The site of the page if the person has written in it and it would ask before it is left; else "". */
+  async unsavedSite(): Promise<string> {
+    // An agent may leave a page with unsaved text without being asked.
+    if (this.#driver && !this.page.focused) return "";
+    const asked = [...this.page.frames].map((session) =>
+      within(
+        session.send("Runtime.evaluate", { expression: scriptText(asksToStay), returnByValue: true }),
+        ASKING_LIMIT,
+        "Asking a page",
+      ).then(
+        ({ result }) => result.value === true,
+        () => false,
+      ),
+    );
+    return (await Promise.all(asked)).includes(true) ? hostOf(this.page.url) : "";
   }
 
   async #answer(question: PageQuestion, ask: TabOptions["ask"]): Promise<string | null> {

@@ -172,6 +172,33 @@ export class Window implements ShellWindow {
     });
   }
 
+  /** Asks, once for all tabs, whether text in them may be lost when the application quits. */
+  async mayQuit(): Promise<boolean> {
+    const sites = await this.#unsavedSites();
+    if (sites.length === 0) return true;
+    const say = (inPortuguese: string, inEnglish: string) =>
+      this.#host.portuguese() ? inPortuguese : inEnglish;
+    this.restore();
+    this.focus();
+    const question = {
+      title: say("Sair do programa?", "Quit the program?"),
+      text: say(
+        `O que você escreveu nestas páginas pode se perder: ${sites.join(", ")}`,
+        `What you wrote in these pages may be lost: ${sites.join(", ")}`,
+      ),
+      accept: say("Sair", "Quit"),
+      cancel: say("Ficar", "Stay"),
+    };
+    // If the window closes meanwhile, the pages are gone.
+    const answer = await this.#frame?.overlays.ask(question, this.#host.theme.dark).catch(() => "");
+    return answer !== null;
+  }
+
+  async #unsavedSites(): Promise<string[]> {
+    const sites = await Promise.all([...this.tabs].map((tab) => tab.unsavedSite()));
+    return [...new Set(sites)].filter((site) => site !== "");
+  }
+
   addTab(partition: Partition): TabView {
     if (this.#frame?.engine.plain) throw new Error(NO_TABS);
     const tab = new Tab({
@@ -310,6 +337,9 @@ export class Window implements ShellWindow {
     frame.on("closing", (bounds) => {
       if (!current()) return;
       if (!this.minimized) this.bounds = bounds;
+    });
+    frame.on("asksToClose", async () => {
+      if ((await this.#unsavedSites()).length === 0) frame.letClose();
     });
     frame.on("gone", () => {
       if (!current()) return;
