@@ -409,4 +409,10 @@ test("a model that can't answer ends the run with the reason, in the person's la
   expect(await prompt(harness, "o que há na pasta? não mexa em nada e diga o que achou")).toMatchObject({
     errorMessage: "O servidor do modelo respondeu 401: Wrong key: …",
   });
+  // The host knows the language better than a short message tells it.
+  const told = await practising({ environment: { UI_LANGUAGE: "en" } });
+  told.gateway.play({ route: "/responses", status: 401, body: { error: "Wrong key" } });
+  expect(await prompt(told.harness, "go")).toMatchObject({
+    errorMessage: "The model's server answered 401: Wrong key",
+  });
 });

@@ -1,5 +1,5 @@
 import { setTimeout as sleep } from "node:timers/promises";
-import { setLanguage, t } from "../../../src/shared/language/ui-language.ts";
+import { isUiLanguage, setLanguage, t } from "../../../src/shared/language/ui-language.ts";
 import { languageOf } from "../../gateway/practice/language.ts";
 import { requestText } from "../../gateway/practice/request-text.ts";
 import type { Conversation } from "../conversation/conversation.ts";
@@ -35,8 +35,13 @@ export function startRun(session: Session, prompt: string): void {
   session.run = { controller, ended: work() };
 }
 
-/** Uses the language of the person's messages, since the host doesn't tell its own. */
+/** Uses the host's language, or that of the person's messages when the host doesn't tell its own. */
 export function speakAs(conversation: Conversation): void {
+  const { UI_LANGUAGE: told } = process.env;
+  if (isUiLanguage(told)) {
+    setLanguage(told);
+    return;
+  }
   const words = conversation
     .userMessages()
     .slice(-20)

@@ -22,6 +22,7 @@ test("a child sees its private directories and a placeholder for the key", () =>
     PI_CODING_AGENT_SESSION_DIR: "/home/u/.vorq-code/harness/sessions",
     OMP_SKIP_SETUP: "1",
     VORQ_OMP_KEY: "use-gate",
+    UI_LANGUAGE: "pt-BR",
   });
 });
 

@@ -1,5 +1,6 @@
 import { homedir } from "node:os";
 import path from "node:path";
+import { getLanguage } from "../../../../shared/language/ui-language.ts";
 
 export type Environment = Readonly<Record<string, string | undefined>>;
 
@@ -21,6 +22,8 @@ export class HarnessRuntimeIsolationError extends Error {
 
 /** The variable in which the harness expects the gateway's key; the child only gets a placeholder. */
 export const KEY_ENV = "VORQ_OMP_KEY";
+/** The variable that tells the child in which language the person reads its messages. */
+const LANGUAGE_ENV = "UI_LANGUAGE";
 const KEY_PLACEHOLDER = "use-gate";
 
 // Variables that would bypass the private configuration: settings of the harness and the workbench, credentials of
@@ -53,6 +56,7 @@ export function harnessChildEnv(
     PI_CODING_AGENT_SESSION_DIR: paths.resolve(directories.sessionDir),
     OMP_SKIP_SETUP: "1",
     [KEY_ENV]: KEY_PLACEHOLDER,
+    [LANGUAGE_ENV]: getLanguage(),
   };
 }
 
