@@ -36,6 +36,8 @@ export type AgentEvent =
       name: string;
       output: string;
       isError: boolean;
+      /** The person or a rule said no, so it never ran. */
+      refused?: true;
       detail?: ToolDiffDetail;
       app?: McpAppInstance;
     }

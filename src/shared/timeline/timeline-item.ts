@@ -30,7 +30,7 @@ export interface TimelineTool {
   /** There is an output, which is sent when it is asked for. */
   isLeftOut?: true;
   isError?: boolean;
-  /** The person said no, so it never ran. */
+  /** The person or a rule said no, so it never ran. */
   refused?: true;
   /** Local addresses that the command printed. */
   previews?: string[];

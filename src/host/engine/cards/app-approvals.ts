@@ -21,7 +21,7 @@ export function authorizeAppTool(engine: Engine, session: LiveSession) {
     const isGranted = permissionMode === "bypass" || session.grants.has(request.grantKey);
     if (permissionMode !== "always-ask" && isGranted) return true;
     if (session.cards.full) throw new Error("Too many pending action permissions.");
-    const verdict = govern(engine.governor, session, { request, allowRule: true, offerable: true });
+    const verdict = govern(engine, session, { request, allowRule: true, offerable: true });
     if (verdict.decision === "allow") return true;
     if (verdict.decision === "deny") throw appToolDenied();
 

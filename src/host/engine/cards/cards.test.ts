@@ -73,6 +73,21 @@ test.each<[string, string, Modes, "allow" | "deny" | "prompt", JsonRecord, boole
   expect(host.of("permission-asked")).toHaveLength(expected === null ? 1 : 0);
 });
 
+test("a call that a rule refused counts as refused, not as failed", async () => {
+  host = new TestEngine({ governor: governor("deny") });
+  const { child } = await host.start();
+  askToRun(child, "rm x");
+  const [{ callId = "" } = {}] = host.of("tool-start");
+  child.write({
+    type: "tool_execution_end",
+    toolCallId: callId,
+    toolName: "bash",
+    isError: true,
+    result: {},
+  });
+  expect(host.of("tool-end")).toMatchObject([{ callId, isError: true, refused: true }]);
+});
+
 test("what the person attached is read without a card, and nothing else outside of the folder", async () => {
   host = new TestEngine();
   vi.stubEnv("VORQ_STORE_ROOT", host.folder);

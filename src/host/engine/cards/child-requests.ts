@@ -121,13 +121,13 @@ function handleApproval(
     (permissionMode !== "always-ask" && isHandedOver) ||
     (permissionMode === "auto" && readOnly);
   if (mayApprove && approvedAlready) {
-    answer(permissionResponse(ask, !ruleDenies(engine.governor, session, { request, command })));
+    answer(permissionResponse(ask, !ruleDenies(engine, session, { request, command })));
     return;
   }
   if (!isNewAsk(engine, session, run, request.id, ask)) return;
   // A rule made in one repository must not approve programs that another repository names.
   const allowRule = mayApprove && plain && onlyAsked;
-  const verdict = govern(engine.governor, session, { request, command, allowRule, offerable: plain });
+  const verdict = govern(engine, session, { request, command, allowRule, offerable: plain });
   if (verdict.decision !== "prompt") {
     answer(permissionResponse(ask, verdict.decision === "allow"));
     return;

@@ -37,7 +37,7 @@ export async function authorizeConnectorTool(
   const request = normalizeProviderPermission(card, JSON.stringify([tool]));
   if (request && grants.has(request.grantKey)) return;
   const verdict =
-    request && govern(engine.governor, session, { request, allowRule: mode !== "plan", offerable: true });
+    request && govern(engine, session, { request, allowRule: mode !== "plan", offerable: true });
   if (verdict?.decision === "allow") return;
   if (request && verdict?.decision === "prompt") {
     const { decision: _prompt, ...offered } = verdict;

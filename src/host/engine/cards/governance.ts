@@ -5,6 +5,8 @@ import { describeRuleOffer, type PermissionGovernor } from "../../permissions/go
 import type { PermissionJournalRecord } from "../../permissions/journal.ts";
 import { describePermissionPattern } from "../../permissions/patterns/permission-pattern.ts";
 import type { PermissionAnswerOptions } from "../../runners/session-runner.ts";
+import { keepRefusal } from "../records/told.ts";
+import type { Engine } from "../state/engine.ts";
 import type { PermissionAsk } from "../state/sessions/card-table.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
 
@@ -25,11 +27,8 @@ interface CardAsk {
 }
 
 /** The rules' decision on a request that would otherwise become a card. */
-export function govern(
-  governor: PermissionGovernor | undefined,
-  session: LiveSession,
-  ask: CardAsk,
-): Verdict {
+export function govern(engine: Engine, session: LiveSession, ask: CardAsk): Verdict {
+  const { governor } = engine;
   const evaluation = evaluate(governor, session, ask);
   if (!governor || !evaluation) return { decision: "prompt" };
   const { decision, pattern, repoRoot, repoScope } = evaluation;
@@ -37,6 +36,7 @@ export function govern(
   const alwaysAsk = session.permissionMode === "always-ask";
   if (decision === "deny" || (decision === "allow" && ask.allowRule && !alwaysAsk)) {
     journalAnswer(governor, session.id, rule, decision, "rule");
+    if (decision === "deny") keepRefusal(engine, session, ask.request);
     return { decision };
   }
   const offer = ask.offerable ? offerFor(governor, rule, repoScope) : undefined;
@@ -56,13 +56,15 @@ export function ruleProblem(governor: PermissionGovernor | undefined, cwd: strin
 
 /** Whether a rule refuses a request that would otherwise be approved without a card. */
 export function ruleDenies(
-  governor: PermissionGovernor | undefined,
+  engine: Engine,
   session: LiveSession,
   ask: Pick<CardAsk, "request" | "command">,
 ): boolean {
+  const { governor } = engine;
   const evaluation = evaluate(governor, session, ask);
   if (!governor || evaluation?.decision !== "deny") return false;
   journalAnswer(governor, session.id, evaluation, "deny", "rule");
+  keepRefusal(engine, session, ask.request);
   return true;
 }
 

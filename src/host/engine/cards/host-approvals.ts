@@ -22,7 +22,6 @@ export async function authorizeBrowserAction(
   action: BrowserAction,
   signal: AbortSignal,
 ): Promise<void> {
-  const { governor } = engine;
   if (!isLive(session, run) || signal.aborted) throw new Error("Browser action was cancelled.");
   const { permissionMode } = session;
   if (!browserActionNeedsPermission(action, permissionMode)) return;
@@ -46,7 +45,7 @@ export async function authorizeBrowserAction(
     ...(element && { element }),
     grantKey,
   };
-  const { decision, ...offered } = govern(governor, session, {
+  const { decision, ...offered } = govern(engine, session, {
     request,
     allowRule: session.mode !== "plan",
     offerable: true,

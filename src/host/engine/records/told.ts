@@ -91,7 +91,7 @@ export function keepNotedWriting({ turns }: Engine, sessionId: string): void {
 
 const NOTHING = { message: "", texts: [] };
 
-/** Stores which call the person refused, since the conversation only says that the call failed. */
+/** Stores which call the person or a rule refused, since the conversation only says that the call failed. */
 export function keepRefusal(engine: Engine, { id, tools }: LiveSession, request: PermissionRequest): void {
   const call = callAskedFor(tools.all(), request);
   const turn = turnAtWork(engine, id);
@@ -99,6 +99,9 @@ export function keepRefusal(engine: Engine, { id, tools }: LiveSession, request:
   const { refused = [] } = engine.turns.read(id).get(turn) ?? {};
   engine.turns.add(id, turn, { refused: [...refused, call.callId] });
 }
+
+export const wasRefused = ({ turns }: Engine, sessionId: string, callId: string): boolean =>
+  [...turns.read(sessionId).values()].some(({ refused }) => refused?.includes(callId));
 
 export function keepEnd(
   engine: Engine,

@@ -43,7 +43,7 @@ export interface TurnRecord extends TurnPast {
   between?: readonly (readonly [before: string, after: string])[];
   /** What the agent was writing when it was last noted. It only stores it at the message's end. */
   writing?: Writing;
-  /** The ids of the calls that the person refused. */
+  /** The ids of the calls that the person or a rule refused. */
   refused?: readonly string[];
   endedAt?: number;
   /** The turn's files have been taken back to their state before it. */

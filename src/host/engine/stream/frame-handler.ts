@@ -22,6 +22,7 @@ import { handleUiRequest } from "../cards/child-requests.ts";
 import { stopChild } from "../children/child-exit.ts";
 import { admitsFrame, assertCurrentMemory } from "../memory/project-memory-guard.ts";
 import { cutShortNote, excessiveActiveToolState } from "../messages.ts";
+import { wasRefused } from "../records/told.ts";
 import type { Engine } from "../state/engine.ts";
 import { contextWindow, type LiveSession } from "../state/sessions/live-session.ts";
 import type { ActiveTool } from "../state/turns/active-tools.ts";
@@ -207,15 +208,13 @@ function toolEnded(engine: Engine, session: LiveSession, run: TurnRun, frame: Ha
   const output = toolOutput(frame.result);
   const detail = isError ? null : toolDiffDetail(name, frame.result);
   const app = engine.apps.of(session.id).get(callId);
+  const refused = isError && wasRefused(engine, session.id, callId);
+  const more = { ...(refused && { refused }), ...(detail && { detail }), ...(app && { app }) };
   run.trace.toolEnded(callId, isError, output);
   if (!isError) announcePreview(engine, session, run, active, frame.result);
   session.tools.end(callId);
   run.followed.addResult(resultRecord(callId, isError, asRecord(frame.result)));
-  engine.emit(
-    session.id,
-    { type: "tool-end", callId, name, output, isError, ...(detail && { detail }), ...(app && { app }) },
-    run.turnId,
-  );
+  engine.emit(session.id, { type: "tool-end", callId, name, output, isError, ...more }, run.turnId);
   const paths = touchedPaths(name, active?.args, frame.result);
   toolEnds(engine, session, run, callId, { isError, paths, result: frame.result });
   if (isError) return;

@@ -43,6 +43,7 @@ export function applyAgentEvent(session: Session, event: AgentEvent, now: number
       const tool = findTool(session, event.callId) ?? startTool(session, { ...event, args: {} }, now);
       const { output, isError, detail, app } = event;
       tool.endedAt = now;
+      if (event.refused) tool.isRefused.value = true;
       tool.result.value = { output, isError, ...(detail && { detail }), ...(app && { app }) };
       break;
     }

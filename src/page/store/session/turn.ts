@@ -71,7 +71,7 @@ export interface ToolItem {
   readonly name: string;
   readonly args: Record<string, unknown>;
   readonly result: Signal<ToolResult | null>;
-  /** The person refused the call, so it never ran. */
+  /** The person or a rule refused the call, so it never ran. */
   readonly isRefused: Signal<boolean>;
   /** Addresses of local servers in the command's output. */
   readonly previews: Signal<readonly string[]>;

@@ -14,7 +14,7 @@ export const texts = {
     text(`${matches} em ${texts.files(files)}`, `${matches} in ${texts.files(files)}`),
   exitCode: (code: string) => text(`código ${code}`, `code ${code}`),
   failed: () => text("falhou", "failed"),
-  refused: () => text("você recusou", "you denied it"),
+  refused: () => text("recusado", "denied"),
   stopped: () => text("interrompido", "stopped"),
   notAnswered: () => text("Sem resposta", "No answer"),
   noOutput: () => text("Sem saída.", "No output."),
