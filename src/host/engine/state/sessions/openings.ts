@@ -1,6 +1,12 @@
 import { InactiveTurnError } from "../../../environment/harness-errors.ts";
 import type { LiveSession } from "./live-session.ts";
 
+interface Draft {
+  readonly startup: AbortController;
+  /** The folder in which it will work; "" for a copy of its own. */
+  readonly folder: string;
+}
+
 interface Opening {
   readonly session: Promise<LiveSession>;
   readonly abort: AbortController;
@@ -9,7 +15,7 @@ interface Opening {
 /** Sessions that are being opened, by session id, and new ones by draft id. */
 export class Openings {
   readonly #openings = new Map<string, Opening>();
-  readonly #drafts = new Map<string, AbortController>();
+  readonly #drafts = new Map<string, Draft>();
   /** Ids that a new child reported, until its session is published. */
   readonly #claimed = new Set<string>();
 
@@ -32,18 +38,27 @@ export class Openings {
    * Registers the start of a new session: `startup` aborts it, with a reason that tells of the cancellation, until
    * `done` is called.
    */
-  newDraft(draftId: string): { startup: AbortController; done(): void } {
-    const startup = new AbortController();
-    this.#drafts.set(draftId, startup);
+  newDraft(draftId: string, folder: string): { startup: AbortController; done(): void } {
+    const draft = { startup: new AbortController(), folder };
+    // At the end, also when the id is used again.
+    this.#drafts.delete(draftId);
+    this.#drafts.set(draftId, draft);
     const done = () => {
-      if (this.#drafts.get(draftId) === startup) this.#drafts.delete(draftId);
+      if (this.#drafts.get(draftId) === draft) this.#drafts.delete(draftId);
     };
-    return { startup, done };
+    return { startup: draft.startup, done };
+  }
+
+  /** The folders of the new sessions that began to start before this one and haven't started yet. */
+  foldersBefore(startup: AbortController): string[] {
+    const drafts = [...this.#drafts.values()];
+    const own = drafts.findIndex((draft) => draft.startup === startup);
+    return drafts.slice(0, own).flatMap(({ folder }) => folder || []);
   }
 
   /** Aborts an opening or the start of a draft. An opening's promise is answered. */
   abort(id: string): Promise<unknown> {
-    this.#drafts.get(id)?.abort(new InactiveTurnError());
+    this.#drafts.get(id)?.startup.abort(new InactiveTurnError());
     const opening = this.#openings.get(id);
     opening?.abort.abort();
     return opening?.session.catch(() => undefined) ?? Promise.resolve();

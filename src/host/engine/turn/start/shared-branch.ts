@@ -5,17 +5,23 @@ import { currentBranch, repositoryFolders } from "../../../git/repository.ts";
 import type { Engine } from "../../state/engine.ts";
 
 /**
- * Fails when a new session would switch the branch of a folder in which an agent works: its next edits and commits
- * would land on a branch that it knows nothing of.
+ * Fails when a new session would switch the branch of a folder in which an agent works or is about to: its next edits
+ * and commits would land on a branch that it knows nothing of.
  */
-export async function assertBranchIsFree({ family }: Engine, folder: string, git: GitPrep): Promise<void> {
+export async function assertBranchIsFree(
+  { family, openings }: Engine,
+  folder: string,
+  git: GitPrep,
+  startup: AbortController,
+): Promise<void> {
+  const starting = openings.foldersBefore(startup);
   const branch = git.branch?.trim() ?? "";
   const current = await currentBranch(folder);
   if (git.worktree || branch === "" || current === null || branch === current) return;
   // A subagent may still work after its parent's turn.
   const working = [...family].flatMap(({ table }) => table.all().filter(({ run }) => run !== undefined));
   const rootOf = async (cwd: string) => (await repositoryFolders(cwd))?.root;
-  const taken = await Promise.all(working.map(({ cwd }) => rootOf(cwd)));
+  const taken = await Promise.all([...starting, ...working.map(({ cwd }) => cwd)].map(rootOf));
   if (!taken.includes(await rootOf(folder))) return;
   throw failure(
     t(`Não foi possível mudar para a branch “${branch}”.`, `Couldn't switch to branch “${branch}”.`),

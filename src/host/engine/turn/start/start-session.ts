@@ -52,7 +52,7 @@ export async function startSession(engine: Engine, request: NewSessionRequest): 
   // Scheduled runs don't count: one night of them would replace all projects that the person works in.
   if (request.scheduledRunId === undefined) engine.recordRecentDir(folder);
   emit(draftId, { type: "status", status: "running" }, turnId);
-  const { startup, done } = engine.openings.newDraft(draftId);
+  const { startup, done } = engine.openings.newDraft(draftId, request.git?.worktree ? "" : folder);
   try {
     return await createSession(engine, request, folder, startup);
   } catch (error) {
@@ -81,7 +81,7 @@ async function createSession(
   const { authority } = engine;
   const { git, model, mode, permissionMode, subagentChild: policy } = written;
   await unlessAborted(accountSettled(engine), startup.signal);
-  if (git) await assertBranchIsFree(engine, folder, git);
+  if (git) await assertBranchIsFree(engine, folder, git, startup);
   const cwd = git ? await prepareWorkspace(folder, git, startup.signal) : folder;
   const prompt = cwd === folder ? written.prompt : withSkillOfCopy(written.prompt, folder, cwd);
   const request = { ...written, prompt };

@@ -110,6 +110,14 @@ test("a new session doesn't switch the branch under an agent that works in the f
   host.harness.last.say("done");
   await onOther();
   expect(git(host.cwd, "branch", "--show-current")).toBe("other");
+  await vi.waitFor(() => expect(host.harness.last.sent("prompt")).toHaveLength(1));
+  host.harness.last.say("done");
+  // Nor under one that is only about to work there.
+  const onMain = host.engine.start(host.turn({ git: { worktree: false, branch: "main" } }));
+  const onThird = host.engine.start(host.turn({ git: { worktree: false, branch: "third" } }));
+  await expect(onThird).rejects.toThrow("An agent is working in this folder");
+  await onMain;
+  expect(git(host.cwd, "branch", "--show-current")).toBe("main");
 });
 
 test("a new child may not take the id of a session that was closed", async () => {
