@@ -149,6 +149,27 @@ test("a commit that was begun outlives the window: its message, and what was lef
   expect((await open()).picked).toEqual(["c"]);
 });
 
+test("a commit that failed while the window was closed is told once", async () => {
+  const { state, host } = repository();
+  const layout = createLayout(undefined, undefined);
+  const open = async () => {
+    const changes = createChanges(host, newSession("d", "s", "/r"), layout);
+    await changes.read();
+    return changes;
+  };
+  const asked = await open();
+  asked.message.value = "Mend the queue";
+  asked.sent.value = asked.message.value;
+  const next = await open();
+  expect([next.message.value, next.asked.value]).toMatchObject([asked.message.value, { step: "commit" }]);
+  expect((await open()).asked.value).toBeNull();
+  next.sent.value = next.message.value;
+  Object.assign(state, { head: "2", subject: "Mend the queue" });
+  const last = await open();
+  await last.read();
+  expect([last.message.value, last.asked.value]).toEqual(["", null]);
+});
+
 test("what the session's subagents and commands changed is ticked, and after the commit nothing of others", async () => {
   const { state, host } = repository();
   state.bySession = ["a"];

@@ -161,6 +161,7 @@ export function createChanges(host: Host, session: Session, drafts: KeptDrafts):
       const [last] = (await host.request("git/commits", { cwd, range: "HEAD", limit: 1 })).commits;
       if (last && last.subject === subjectOf(message.peek())) {
         message.value = "";
+        sent.value = "";
         const { step, problem } = asked.peek() ?? {};
         if (step === "commit" && problem) {
           asked.value = { step, isBusy: false, done: texts.committed(last.sha.slice(0, 7)) };
@@ -168,6 +169,13 @@ export function createChanges(host: Host, session: Session, drafts: KeptDrafts):
       }
     }
     head.value = now.head ?? "";
+  };
+  /** Tells of a commit that failed while nobody was there to hear why: the window was closed meanwhile. */
+  const tellUnmade = (now: CommitScope, headBefore: string) => {
+    const isLost = sent.peek() !== "" && asked.peek() === null && !now.isCommitting;
+    if (!isLost || (now.head ?? "") !== headBefore) return;
+    sent.value = "";
+    asked.value = { step: "commit", isBusy: false, problem: texts.notCommitted() };
   };
 
   const read = repeatedRead(async () => {
@@ -195,9 +203,11 @@ export function createChanges(host: Host, session: Session, drafts: KeptDrafts):
           ),
         );
       });
+      const headBefore = head.peek();
       await forgetCommitted(dir, now);
       // What failed is over, for example because the person has pushed from a terminal.
       if (tip.peek() !== tipBefore && asked.peek()?.problem) asked.value = null;
+      tellUnmade(now, headBefore);
       const next = await readStanding(host, dir, now, defaultBranch.peek());
       if (JSON.stringify(next) !== JSON.stringify(standing.peek())) standing.value = next;
     } catch (error) {

@@ -112,6 +112,11 @@ export const texts = {
   stop: () => text("Parar", "Stop"),
   stopping: () => text("Parando…", "Stopping…"),
   committed: (sha: string) => text(`Commit ${sha} criado.`, `Commit ${sha} created.`),
+  notCommitted: () =>
+    text(
+      "O último commit que você pediu não foi feito. Tente de novo para ver por quê.",
+      "The last commit that you asked for wasn't made. Try again to see why.",
+    ),
   push: () => text("Fazer push", "Push"),
   pushing: () => text("Fazendo push…", "Pushing…"),
   pushed: (branch: string) => text(`${branch} está publicada.`, `${branch} was pushed.`),
