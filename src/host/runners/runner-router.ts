@@ -14,11 +14,11 @@ import type {
 } from "../../shared/protocol/agent-events.ts";
 import type { SubagentRun } from "../../shared/subagents/subagent-run.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
-import type { JsonRecord } from "../../shared/text/json-values.ts";
+import { asString, type JsonRecord } from "../../shared/text/json-values.ts";
 import type { KnownEntries } from "../../shared/timeline/known-entries.ts";
 import type { TimelinePart } from "../../shared/timeline/timeline-part.ts";
 import { type SessionKeeper, tellKeepers } from "../sessions/kept/session-keeper.ts";
-import { formerIdsOf, type SessionRegistryEntry } from "../sessions/registry-entry.ts";
+import { COPY_OF_KEY, formerIdsOf, type SessionRegistryEntry } from "../sessions/registry-entry.ts";
 import { getEntry, readRegistry } from "../sessions/registry-store.ts";
 import { type RunnerOffer, RunnerRoutes } from "./runner-routes.ts";
 import type {
@@ -297,6 +297,7 @@ function sessionMeta(
     return known;
   const { cwd, title, createdAt, updatedAt, model, archived, pinned } = entry;
   const formerIds = formerIdsOf(entry);
+  const copyOf = asString(entry.raw?.[COPY_OF_KEY]);
   const row: SessionMeta = {
     id,
     cwd,
@@ -308,6 +309,7 @@ function sessionMeta(
     ...(model && { model }),
     ...(archived && { archived }),
     ...(pinned && { pinned }),
+    ...(copyOf && { copyOf }),
     ...(formerIds.length > 0 && { formerIds }),
   };
   knownRows.set(entry, row);

@@ -49,6 +49,8 @@ export const CONTRACT_FIELDS = [
 ];
 export const PLACEMENT_FLAGS = ["archived", "pinned"] as const;
 
+/** The folder of which the session's own was made as a separate copy. */
+export const COPY_OF_KEY = "copyOf";
 const FORMER_IDS_KEY = "formerIds";
 
 /** Ids that the session had before requests in it were edited; other sessions may still refer to them. */

@@ -85,6 +85,8 @@ export interface SessionMeta {
   model?: string;
   archived?: true;
   pinned?: true;
+  /** The folder of which `cwd` was made as a separate copy, which may be deleted by now. */
+  copyOf?: string;
   /** Ids that the session had before requests in it were edited. */
   formerIds?: string[];
 }

@@ -6,7 +6,7 @@ import type { AgentMode } from "../../../../shared/timeline/timeline-item.ts";
 import { InactiveTurnError } from "../../../environment/harness-errors.ts";
 import { productHarnessError } from "../../../harness/child/harness-names.ts";
 import type { AgentStartOptions, AgentStartResult } from "../../../runners/session-runner.ts";
-import type { SessionRegistryEntry } from "../../../sessions/registry-entry.ts";
+import { COPY_OF_KEY, type SessionRegistryEntry } from "../../../sessions/registry-entry.ts";
 import type { SessionGoal } from "../../../sessions/session-goal.ts";
 import { SESSION_FILE_KEY } from "../../../sessions/transcripts/transcript-file.ts";
 import { withSkillOfCopy } from "../../../skills/skill-prompt.ts";
@@ -196,6 +196,7 @@ function newEntry(
       [SESSION_FILE_KEY]: identity.file,
       [MODE_KEY]: mode,
       [PERMISSION_MODE_KEY]: permissionMode,
+      ...(cwd !== request.cwd && { [COPY_OF_KEY]: request.cwd }),
     },
   };
 }

@@ -181,6 +181,6 @@ test("in a new working copy a part of the project stays that part, and the proje
   const prompt = `${await skillPrompt(part, "tidy", "")}\n\nVORQ_CODE_ATTACHMENTS_V1\n- /a.png`;
   const { id, child } = await host.start({ cwd: part, prompt, git: { worktree: true, branch: "b" } });
   const copy = `${project}-b`;
-  expect(host.registry.getEntry(id)?.cwd).toBe(join(copy, "part"));
+  expect(host.registry.getEntry(id)).toMatchObject({ cwd: join(copy, "part"), raw: { copyOf: part } });
   expect(child.sent("prompt")[0]?.message).toBe(prompt.replace(skill, join(copy, ".claude/skills/tidy")));
 });

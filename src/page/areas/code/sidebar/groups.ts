@@ -18,7 +18,7 @@ export function projectsOf(
 ): Project[] {
   const byFolder = new Map<string, SessionMeta[]>();
   for (const meta of sessions.toSorted((a, b) => b.updatedAt - a.updatedAt)) {
-    const folder = isProjectless(meta.cwd) ? "" : projectOf(meta.cwd);
+    const folder = isProjectless(meta.cwd) ? "" : projectOf(meta.copyOf ?? meta.cwd);
     const group = byFolder.get(folder);
     if (group) group.push(meta);
     else byFolder.set(folder, [meta]);
