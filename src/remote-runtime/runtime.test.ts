@@ -6,6 +6,7 @@ import { join } from "node:path";
 import { createInterface } from "node:readline";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { setHostEnvironment } from "../host/environment/environment.ts";
+import { OwnTurnError } from "../host/environment/harness-errors.ts";
 import { temporaryFolder } from "../host/files/temporary-folder.fixture.ts";
 import type { RemoteSessionSummary } from "../host/remote/protocol/frames.ts";
 import { refusingRunner } from "../host/runners/refusing-runner.ts";
@@ -216,8 +217,10 @@ test("a connection ends at a breach of the protocol, and others go on", async ()
   const waiting: ((value: unknown) => void)[] = [];
   const runtime = {
     subscribe: () => () => {},
-    request: (method: string) =>
-      method === "quick" ? Promise.resolve(undefined) : new Promise((done) => waiting.push(done)),
+    request: async (method: string) => {
+      if (method === "busy") throw new OwnTurnError();
+      return method === "quick" ? undefined : new Promise((done) => waiting.push(done));
+    },
   };
   const server = createServer((socket) => serveRemoteSocket(socket, runtime)).listen(endpoint);
   const dial = () => {
@@ -249,9 +252,12 @@ test("a connection ends at a breach of the protocol, and others go on", async ()
   await vi.waitUntil(() => good.lines.length > 1);
   say(good.socket, { id: "q", method: "quick" });
   await vi.waitUntil(() => good.lines.length > 2);
+  say(good.socket, { id: "b", method: "busy" });
+  await vi.waitUntil(() => good.lines.length > 3);
   expect(good.lines.slice(1)).toEqual([
     '{"id":"r0","ok":true,"result":{}}',
     '{"id":"q","ok":true,"result":{}}',
+    '{"id":"b","ok":false,"error":"The session is already processing a message.","isAtWork":true}',
   ]);
   good.socket.destroy();
   server.close();

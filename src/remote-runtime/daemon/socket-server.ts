@@ -1,4 +1,5 @@
 import type { Socket } from "node:net";
+import { OwnTurnError } from "../../host/environment/harness-errors.ts";
 import {
   CANCEL_METHOD,
   type RemoteResponseFrame,
@@ -38,7 +39,8 @@ export function serveRemoteSocket(socket: Socket, runtime: ServedRuntime): void 
       write({ id, ok: true, result: (await runtime.request(method, params, controller.signal)) ?? {} });
     } catch (error) {
       const message = error instanceof Error ? error.message : "";
-      write({ id, ok: false, error: message || "The remote request failed." });
+      const refusal = { id, ok: false, error: message || "The remote request failed." } as const;
+      write(error instanceof OwnTurnError ? { ...refusal, isAtWork: true } : refusal);
     } finally {
       running.delete(id);
     }

@@ -37,11 +37,11 @@ test("answers find their requests, in any order and in any pieces", async () => 
   const [one, other] = [transport.request("one"), transport.request("other", { a: "é" })];
   const [first, second] = client.sent;
   const lines = Buffer.from(
-    `${JSON.stringify({ id: second?.id, ok: true, result: "ã" })}\n\n${JSON.stringify({ id: first?.id, ok: false, error: "no" })}\n`,
+    `${JSON.stringify({ id: second?.id, ok: true, result: "ã" })}\n\n${JSON.stringify({ id: first?.id, ok: false, error: "no", isAtWork: true })}\n`,
   );
   for (const byte of lines) client.stdout.write(Buffer.from([byte]));
   expect(await other).toBe("ã");
-  await expect(one).rejects.toMatchObject({ name: "RemoteRpcError", message: "no" });
+  await expect(one).rejects.toMatchObject({ name: "RemoteRpcError", message: "no", isAtWork: true });
 });
 
 test("what is given up is cancelled there, and its late answer hurts nobody", async () => {

@@ -16,6 +16,13 @@ import { type ClientProcess, remoteCancelled, stopProcess } from "./client-proce
 /** The host answered, and refused. After any other failure it is unknown whether it carried the request out. */
 export class RemoteRpcError extends Error {
   override name = "RemoteRpcError";
+  /** The host itself has a turn in the session. */
+  readonly isAtWork: boolean;
+
+  constructor(message: string, isAtWork = false) {
+    super(message);
+    this.isAtWork = isAtWork;
+  }
 }
 
 export interface RemoteTransport {
@@ -109,8 +116,9 @@ export function createRemoteTransport(
     const request = pending.get(frame.id);
     if (frame.ok) request?.resolve(frame.result);
     else {
-      const { error } = frame;
-      request?.reject(new RemoteRpcError(typeof error === "string" ? error : "Remote request failed"));
+      const { error, isAtWork } = frame;
+      const message = typeof error === "string" ? error : "Remote request failed";
+      request?.reject(new RemoteRpcError(message, isAtWork === true));
     }
   };
 

@@ -1,8 +1,10 @@
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
+import { OwnTurnError } from "../../../host/environment/harness-errors.ts";
 import { temporaryFolder } from "../../../host/files/temporary-folder.fixture.ts";
 import type { RemoteRuntimeEvent } from "../../../host/remote/protocol/frames.ts";
 import { createRegistryStore } from "../../../host/sessions/registry-store.ts";
+import { RemoteRpcError } from "../connection/transport.ts";
 import { RemoteRunner } from "./remote-runner.ts";
 import { remoteSessionId } from "./session-ids.ts";
 
@@ -118,6 +120,13 @@ test("a request that was stopped as the line broke is stopped on its host once t
   }
   const stop = ["agent/cancelDraft", { draftId: "d", turnId: "t" }];
   expect(asked("agent/cancelDraft")).toEqual([stop, stop]);
+});
+
+test("a message that meets a turn of its host's own is told to wait, as on this machine", async () => {
+  const { harness, request, cwd } = await listenTo([]);
+  request.mockRejectedValue(new RemoteRpcError("The session is already processing a message.", true));
+  const started = harness.start({ draftId: "d", turnId: "t", cwd, prompt: "go" });
+  await expect(started).rejects.toBeInstanceOf(OwnTurnError);
 });
 
 test("a session can be deleted once its container is gone, but not while that is only out of reach", async () => {

@@ -1,4 +1,5 @@
 import { randomUUID } from "node:crypto";
+import { OwnTurnError } from "../../../host/environment/harness-errors.ts";
 import { KNOWS_REQUESTS } from "../../../host/remote/protocol/frames.ts";
 import type {
   AgentSink,
@@ -251,6 +252,7 @@ export class RemoteRunner implements SessionRunner {
     try {
       return (await connection?.request("agent/start", { options: there }, signal)) as AgentStartResult;
     } catch (error) {
+      if (error instanceof RemoteRpcError && error.isAtWork) throw new OwnTurnError();
       if (signal.aborted || error instanceof RemoteRpcError) throw error;
       const host = this.#lostHost(workspaceId, signal);
       const reconnect = async () => {

@@ -23,8 +23,9 @@ export const KNOWS_REQUESTS = "known-requests";
 export const STILL_WORKING =
   "An earlier remote runtime is still working. Let its turn finish or cancel it before updating this connection.";
 
+/** `isAtWork`: the host itself has a turn in the session, and tells when that ends. */
 export type RemoteResponseFrame =
-  { id: string; ok: true; result: unknown } | { id: string; ok: false; error: string };
+  { id: string; ok: true; result: unknown } | { id: string; ok: false; error: string; isAtWork?: true };
 
 /** What a remote host tells every desktop that is connected to it. */
 export type RemoteRuntimeEvent =
