@@ -540,3 +540,18 @@ test("what is written while the conversation is summarised is sent after that", 
   await vi.waitFor(() => expect(requests("agent/start")).toMatchObject([{ prompt: "Second" }]));
   expect(session.followUps.value).toMatchObject([{ text: "Third" }]);
 });
+
+test("what waits for a summary whose end the page has missed is sent once the conversation can be read", async () => {
+  const { sessions, conversation, send, requests } = openWorkbench({
+    "agent/start": { sessionId: "s1" },
+    "sessions/timeline": { entries: [user(0, "First"), answer("Done.")] },
+  });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  await send("s1", { type: "compaction", phase: "started", trigger: "manual" });
+  void conversation.sendText(session, "Second");
+  expect(requests("agent/start")).toEqual([]);
+  // The line to the session's host was broken meanwhile.
+  await send("s1", { type: "timeline-invalidated" });
+  await vi.waitFor(() => expect(requests("agent/start")).toMatchObject([{ prompt: "Second" }]));
+});

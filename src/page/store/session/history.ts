@@ -143,6 +143,8 @@ function showHistory(
     return;
   }
   const isRunning = session.status.peek() === "running";
+  // The host reads no conversation that is being summarised: that is over, even if the page has missed the end.
+  if (!isRunning) session.compacting.value = false;
   const read = turnsOf(timeline.entries);
   session.turns.value = joinHistory(session.turns.peek(), read, isRunning ? session.arrived : []);
   for (const turn of session.turns.peek()) {
