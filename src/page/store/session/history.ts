@@ -92,12 +92,12 @@ export function takeUnsent(session: Session, timeline: SessionTimeline | null): 
 function isThere({ followUps, sent, writing }: Session, request: UnsentRequest): boolean {
   const there = joinWritings([sent.peek() ?? NOTHING_WRITTEN, ...followUps.peek(), writing.peek()]);
   const { text, attachments } = writingOf(request);
-  const [written, lost] = [there.text.trim(), text.trim()];
+  const lost = text.trim();
+  const [, ...rests] = `\n\n${there.text.trim()}`.split(`\n\n${lost}`);
   // A text that begins with "Yesterday" does not have the request "Yes" in it.
-  const isBeginning = written.startsWith(lost) && !/^[\p{L}\p{N}]/u.test(written.slice(lost.length));
-  const isFurtherDown = `${written}\n\n`.includes(`\n\n${lost}\n\n`);
+  const isWritten = rests.some((rest) => !/^[\p{L}\p{N}]/u.test(rest));
   const isAttached = ({ path }: AttachmentReference) => there.attachments.some((file) => file.path === path);
-  return hasContent(there) && (lost === "" || isBeginning || isFurtherDown) && attachments.every(isAttached);
+  return hasContent(there) && (lost === "" || isWritten) && attachments.every(isAttached);
 }
 
 /**

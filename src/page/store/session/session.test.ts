@@ -91,6 +91,10 @@ test("of several lost requests each comes back once, and leaves the files in the
   session.returned.clear();
   await sessions.readHistory(session);
   expect(session.writing.value).toMatchObject({ text: "First\n\nSecond", attachments });
+  session.writing.value = { ...session.writing.value, text: "First\n\nSecond, and more" };
+  session.returned.clear();
+  await sessions.readHistory(session);
+  expect(session.writing.value.text).toBe("First\n\nSecond, and more");
 });
 
 test("what the person types while a stopped request comes back stays, whatever it begins with", async () => {
