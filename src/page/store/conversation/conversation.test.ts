@@ -340,6 +340,25 @@ test("a text delivered at once joins the running turn, or starts one that has ju
   ]);
 });
 
+test("a text delivered at once also joins a subagent's result that it meets on its way, before later texts", async () => {
+  const { sessions, conversation, requests } = openWorkbench(
+    {
+      "agent/start": { sessionId: "s1", isBusy: true },
+      "agent/steer": { accepted: true },
+      "sessions/timeline": { entries: [user(0, "First")] },
+    },
+    { followUpBehavior: "interrupt" },
+  );
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  for (const text of ["Second", "Third"]) {
+    write(session, text);
+    await conversation.send(session);
+  }
+  expect(requests("agent/steer")).toMatchObject([{ prompt: "Second" }, { prompt: "Third" }]);
+  expect(session.followUps.value).toEqual([]);
+});
+
 test("a text that its agent does not have yet stays in sight, and after a stop waits for the person", async () => {
   let stop = () => {};
   const stopped = new Promise<void>((resolve) => (stop = resolve));

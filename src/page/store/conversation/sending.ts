@@ -39,9 +39,15 @@ export function createSending(options: SendingOptions): Sending {
     }
     // It follows the request that replaces an earlier one. If that can't begin, the person decides.
     if (session.isRewinding) return queue(session, writing);
-    if (!isRunning(session)) return start(session, writing, startOptions);
+    const isAtOnce = settings.current.peek().followUpBehavior === "interrupt";
+    if (!isRunning(session)) {
+      await start(session, writing, startOptions);
+      // The agent had just begun to work by itself. Later messages must not overtake this one.
+      if (isAtOnce && session.followUps.peek().includes(writing)) await sendNow(session, writing);
+      return;
+    }
     // A session without an id can't take messages yet.
-    if (settings.current.peek().followUpBehavior === "interrupt" && session.id.peek() !== null) {
+    if (isAtOnce && session.id.peek() !== null) {
       const sent = { ...writing, sentAt: options.now() };
       session.delivering.value = [...session.delivering.peek(), sent];
       try {
