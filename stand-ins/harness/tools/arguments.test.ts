@@ -14,9 +14,9 @@ test("a time limit in milliseconds is refused, since the command could block the
 
 test("lists and truth values that a model writes as texts are understood", () => {
   const { parameters = {} } = NATIVE_TOOLS.find(({ name }) => name === "todo") ?? {};
-  const args = { items: '[{"text":"One.","status":"done"}]' };
+  const args = { items: '[{"text":"One.","status":"done"},{"text":"Two.","id":"2"}]' };
   expect(argumentFault(parameters, args)).toBeUndefined();
-  expect(args.items).toEqual([{ text: "One.", status: "done" }]);
+  expect(args.items).toMatchObject([{ text: "One.", status: "done" }, { text: "Two." }]);
   expect(argumentFault(parameters, { items: "One." })).toMatch(/array/);
   expect(argumentFault(parameters, { items: [{ text: "One.", status: "completed" }] })).toMatch(
     /items\[0\]\.status.*pending, active, done/,
@@ -43,9 +43,17 @@ test("a model's question reaches the person, or the model learns what is wrong w
   expect(argumentFault(parameters, { questions: [{ question: "Which?", header }] })).toMatch(/header.*30/);
 });
 
-test("a connector gets null where it may be null", () => {
-  const id = { anyOf: [{ type: "string" }, { type: "null" }] };
-  const args = { id: null, text: "5", any: "{}" };
-  expect(argumentFault({ properties: { id, text: { type: "string" }, any: {} } }, args)).toBeUndefined();
-  expect(args).toEqual({ id: null, text: "5", any: "{}" });
+const counted = { type: "integer", minimum: 1 };
+test.each<[string, JsonRecord, unknown, unknown]>([
+  ["null where it may be null", { anyOf: [counted, { type: "null" }] }, null, null],
+  ["null beside a limit", { type: ["integer", "null"], minimum: 1 }, null, null],
+  ["0 beside words", { anyOf: [{ type: "string", enum: ["auto"] }, { type: "integer" }] }, 0, 0],
+  ["all of a list", { type: "array", items: counted }, [0, 2], [0, 2]],
+  ["a text that reads like a number", { type: "string" }, "5", "5"],
+  ["whatever it doesn't describe", {}, "{}", "{}"],
+  ["nothing for an unused limit", counted, 0, undefined],
+])("a connector gets %s", (_, schema, written, got) => {
+  const args = { value: written };
+  argumentFault({ properties: { value: schema } }, args as JsonRecord);
+  expect(args.value).toEqual(got);
 });

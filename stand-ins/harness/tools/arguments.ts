@@ -23,26 +23,30 @@ function valueFault(schema: JsonRecord, holder: JsonRecord, key: string, name: s
   const forms = (asArray(schema.anyOf) ?? asArray(schema.oneOf) ?? [schema]).map(
     (form) => asRecord(form) ?? {},
   );
-  const types = forms.flatMap(({ type }) => [type].flat());
-  const isAllowed = (value: unknown) => types.some((type) => type === undefined || isOfType(value, type));
+  const formsOf = (value: unknown) =>
+    forms.filter(({ type }) => [type].flat().some((one) => one === undefined || isOfType(value, one)));
+  const isAllowed = (value: unknown) => formsOf(value).length > 0;
   const written = holder[key];
   const meant = typeof written === "string" && !isAllowed(written) ? parseJson(written) : undefined;
   if (meant !== undefined && isAllowed(meant)) holder[key] = meant;
   const value = holder[key];
-  const form = formOf(forms, value);
-  const fault = isAllowed(value) ? limitFault(form, value) : `must be of type ${types.join(" or ")}.`;
-  if (fault && Number(value) <= 0) {
+  const form = bestForm(formsOf(value), value);
+  const fault = form
+    ? limitFault(form, value)
+    : `must be of type ${forms.flatMap(({ type }) => type).join(" or ")}.`;
+  // An entry of a list can't be left out.
+  if (fault && Number(value) <= 0 && !Array.isArray(holder)) {
     delete holder[key];
     return undefined;
   }
   if (fault) return `The argument "${name}" ${fault}`;
-  const items = asRecord(form.items);
+  const items = asRecord(form?.items);
   if (Array.isArray(value) && items) {
     const list = value as unknown as JsonRecord;
     return value.map((_, index) => valueFault(items, list, String(index), `${name}[${index}]`)).find(Boolean);
   }
   const record = asRecord(value);
-  return record ? argumentFault(form, record, `${name}.`) : undefined;
+  return form && record ? argumentFault(form, record, `${name}.`) : undefined;
 }
 
 function isOfType(value: unknown, type: unknown): boolean {
@@ -51,15 +55,16 @@ function isOfType(value: unknown, type: unknown): boolean {
   return type === (Array.isArray(value) ? "array" : value === null ? "null" : typeof value);
 }
 
-/** Of the forms that a value may have, the one that knows most of its parts. */
-function formOf(forms: readonly JsonRecord[], value: unknown): JsonRecord {
+/** Of the forms that a value may have, one whose limits it keeps, and which knows most of its parts. */
+function bestForm(forms: readonly JsonRecord[], value: unknown): JsonRecord | undefined {
   const parts = Object.entries(asRecord(value) ?? {});
   const known = ({ properties }: JsonRecord) =>
     parts.filter(([name, part]) => {
       const property = asRecord(asRecord(properties)?.[name]);
       return property && (asArray(property.enum)?.includes(part) ?? true);
     }).length;
-  return forms.toSorted((one, other) => known(other) - known(one))[0] ?? {};
+  const isKept = (form: JsonRecord) => Number(!limitFault(form, value));
+  return forms.toSorted((one, other) => isKept(other) - isKept(one) || known(other) - known(one))[0];
 }
 
 function limitFault(schema: JsonRecord, value: unknown): string | undefined {
@@ -70,7 +75,7 @@ function limitFault(schema: JsonRecord, value: unknown): string | undefined {
     ? [value.length, minItems, maxItems, " items"]
     : typeof value === "string"
       ? [value.length, minLength, maxLength, " characters"]
-      : [value, minimum, maximum, ""];
+      : [value ?? Number.NaN, minimum, maximum, ""];
   if (Number(size) > Number(most ?? Number.POSITIVE_INFINITY))
     return `must be at most ${most}${unit}. ${description}`.trim();
   return Number(size) < Number(least ?? Number.NEGATIVE_INFINITY)

@@ -119,10 +119,12 @@ export const NATIVE_TOOLS: readonly NativeTool[] = [
       {
         items: {
           type: "array",
-          items: object({ text: text("The step."), status: { enum: ["pending", "active", "done"] } }, [
-            "text",
-            "status",
-          ]),
+          // Many models give no status to what is still to be done, or number the steps.
+          items: {
+            type: "object",
+            properties: { text: text("The step."), status: { enum: ["pending", "active", "done"] } },
+            required: ["text"],
+          },
         },
       },
       ["items"],
