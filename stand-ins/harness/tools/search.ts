@@ -99,7 +99,8 @@ export async function searchText(args: JsonRecord, surroundings: CallSurrounding
   if (hits.length === 0) {
     // The model might take a wrong pattern for a proof that nothing uses a function.
     const searched = args.files && !place.name ? await lookIn(place, names, signal, filesIn) : undefined;
-    if (searched?.length === 0) return textResult(`No file here matches "${args.files}".`);
+    if (searched?.length === 0)
+      return textResult(`No file here matches "${args.files}", ignored ones aside.`);
     return textResult(["No matches.", ...notes].join("\n"));
   }
   let size = 0;
