@@ -548,12 +548,16 @@ test("what was sent outlives a window that ends before the host has it", async (
 test("what is written while the conversation is summarised is sent after that", async () => {
   const { sessions, conversation, send, requests } = openWorkbench({
     "agent/start": { sessionId: "s1" },
+    "agent/compact": () => new Promise(() => {}),
     "sessions/timeline": { entries: [user(0, "First"), answer("Done.")] },
   });
   const session = sessions.open("s1");
   await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  void conversation.compact(session);
+  // The agent for it may still have to start.
+  void conversation.sendText(session, "Second");
   await send("s1", { type: "compaction", phase: "started", trigger: "manual" });
-  for (const text of ["Second", "Third"]) void conversation.sendText(session, text);
+  void conversation.sendText(session, "Third");
   expect([requests("agent/start"), session.followUps.value]).toMatchObject([[], [{}, {}]]);
   await send("s1", { type: "compaction", phase: "completed", trigger: "manual" });
   await vi.waitFor(() => expect(requests("agent/start")).toMatchObject([{ prompt: "Second" }]));

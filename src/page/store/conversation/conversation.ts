@@ -74,11 +74,14 @@ export function createConversation(
       if (problems.length > 0) fail(session, problems.join("\n"));
     },
     async compact(session) {
+      // The host takes no message from now on, although the agent may first have to start.
+      session.compacting.value = true;
       // Only the start can fail here; later events report the result.
       await attempt(session, async () => {
         await settle(session);
         await host.request("agent/compact", { sessionId: session.id.peek() ?? "" });
       });
+      session.compacting.value = false;
     },
     async setModel(session, model) {
       const sessionId = session.id.peek();
