@@ -134,12 +134,12 @@ function dropIfRead(session: Session, item: TextItem): void {
   const live = new Set(session.parts.values());
   const turn = lastTurn(session);
   const items = turn.items.peek();
-  const isRead = items.some(
+  // The agent may say the same in a later run, such as about the next subagent's result.
+  const ofThisRun = items.slice(items.findLastIndex((other) => isText(other) && other.isFinal) + 1);
+  const isRead = ofThisRun.some(
     (other) =>
       isText(other) &&
       !live.has(other) &&
-      // It ended the run before: the agent may say the same about the next subagent's result.
-      !other.isFinal &&
       other.kind === item.kind &&
       other.text.peek().trim() === item.text.peek().trim(),
   );

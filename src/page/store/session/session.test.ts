@@ -180,10 +180,12 @@ test("the agent may say the same about each subagent's result", async () => {
   const { sessions, send } = openWorkbench({ "sessions/timeline": { entries: [user(0, "First")] } });
   const session = sessions.open("s1");
   await vi.waitFor(() => expect(session.history.value).toBe("read"));
-  for (const partId of ["a", "b"]) {
-    await send("s1", running, { type: "assistant-message", partId, text: "Nothing found." }, ...done);
+  for (const run of [1, 2]) {
+    const say = (text: string) => ({ type: "assistant-message", partId: `${run} ${text}`, text }) as const;
+    await send("s1", running, say("Let me see."), say("Nothing found."), ...done);
   }
-  expect(shown(session)).toEqual([["First", "answer: Nothing found.", "answer: Nothing found."]]);
+  const said = ["answer: Let me see.", "answer: Nothing found."];
+  expect(shown(session)).toEqual([["First", ...said, ...said]]);
 });
 
 test("a message that waits for the running agent is shown by a window that has not sent it, in its place", async () => {
