@@ -79,8 +79,9 @@ export async function gatewaySkills(): Promise<GatewaySkills> {
 
 /** The client's own messages are meant for programmers. */
 function failed(error: unknown): never {
-  const { name, cause, statusCode = 200 } = error as { name?: string; cause?: unknown; statusCode?: number };
-  if (name === "ConnectionError" || name === "RequestTimeoutError") connectionFailed(cause);
+  const { cause, statusCode = 200 } = error as { cause?: { code?: unknown }; statusCode?: number };
+  // Only errors of the connection have a code, such as that of a certificate which isn't trusted.
+  if (cause?.code !== undefined) connectionFailed(cause);
   // Any other answer is none of a gateway, like the page on which one signs in to a network.
   const message = statusCode >= 400 ? "" : gatewayMessages.invalidResponse();
   throw new GatewayError({ kind: "http", status: statusCode, message }, error);

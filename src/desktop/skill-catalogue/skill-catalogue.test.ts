@@ -41,8 +41,14 @@ test("why the account's skills can't be read is said in plain words", async () =
   const { requests = {} } = skillCatalogue(createFakeShell());
   const read = async () => requests["app/skills/catalog"]?.({}, {}, {});
   await expect(read()).rejects.toThrow(/^Your session isn't authorized\. Sign in/);
-  const settings = { language: "en", baseUrl: gateway.baseUrl, apiKey: "practice" };
-  writeFileSync(join(folder, "settings.json"), JSON.stringify(settings));
+  const signIn = (baseUrl: string) =>
+    writeFileSync(
+      join(folder, "settings.json"),
+      JSON.stringify({ language: "en", baseUrl, apiKey: "practice" }),
+    );
+  signIn(gateway.baseUrl.replace("http:", "https:"));
+  await expect(read()).rejects.toThrow(/^Couldn't (?:reach|connect)/);
+  signIn(gateway.baseUrl);
   gateway.play({
     route: "/skills",
     headers: { "content-type": "text/html" },
