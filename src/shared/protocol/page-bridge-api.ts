@@ -31,7 +31,7 @@ export interface TerminalApi {
   write(id: string, data: string): void;
   resize(id: string, cols: number, rows: number): void;
   kill(id: string): void;
-  /** Reports how much output, in UTF-16 units, the page has drawn. */
+  /** Reports how much output, in bytes, the page has drawn. */
   ack(id: string, length: number): void;
   /** `data` has one letter for each byte of the output. */
   onData(listener: (message: { id: string; data: string }) => void): Unsubscribe;
