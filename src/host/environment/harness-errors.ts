@@ -21,5 +21,5 @@ export class ScheduledSessionBusyError extends Error {
   }
 }
 
-/** Thrown when this program itself has a turn in the session, or is about to: every page is told when that ends. */
+/** Thrown when this program itself has a turn in the session: every page is told when that ends. */
 export class OwnTurnError extends ScheduledSessionBusyError {}

@@ -91,7 +91,7 @@ export async function resumeChild(engine: Engine, options: AgentStartOptions): P
   assertIdle(engine, id);
 
   const permit = engine.authority.permit(id);
-  const release = engine.holds.admit(id, turnId);
+  const release = engine.holds.admit(id);
   let session: LiveSession | undefined;
   try {
     const live = engine.table.current(id);

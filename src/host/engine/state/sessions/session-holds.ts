@@ -1,3 +1,5 @@
+import { newSignal, type Signal } from "../turns/turn-run.ts";
+
 export type HoldKind = "read" | "compaction" | "rewind";
 
 interface Hold {
@@ -8,7 +10,7 @@ interface Hold {
 /** Reservations of sessions: for one exclusive operation at a time, and for the next turn while it is prepared. */
 export class SessionHolds {
   readonly #exclusive = new Map<string, Hold>();
-  readonly #admissions = new Map<string, string>();
+  readonly #admissions = new Map<string, Signal>();
 
   /** Which kind of operation holds the session now. */
   kind(id: string): HoldKind | undefined {
@@ -45,11 +47,18 @@ export class SessionHolds {
     return this.#admissions.has(id);
   }
 
+  /** Settles when the turn that is being prepared has begun, or could not begin. */
+  admitted(id: string): Promise<void> | undefined {
+    return this.#admissions.get(id)?.reached;
+  }
+
   /** Reserves the session for one turn; answers the function that ends the reservation. */
-  admit(id: string, turnId: string): () => void {
-    this.#admissions.set(id, turnId);
+  admit(id: string): () => void {
+    const ended = newSignal();
+    this.#admissions.set(id, ended);
     return () => {
-      if (this.#admissions.get(id) === turnId) this.#admissions.delete(id);
+      if (this.#admissions.get(id) === ended) this.#admissions.delete(id);
+      ended.raise();
     };
   }
 }

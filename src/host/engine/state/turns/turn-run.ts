@@ -99,7 +99,7 @@ export interface TurnRun {
   settling: Promise<void> | undefined;
 }
 
-interface Signal {
+export interface Signal {
   readonly reached: Promise<void>;
   readonly isRaised: boolean;
   raise(): void;

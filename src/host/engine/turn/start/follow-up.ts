@@ -32,15 +32,22 @@ interface FollowUpRequest extends Omit<TurnRequest, "recordedTurn"> {
 }
 
 /**
- * Starts another turn in a stored session. It is reserved before the first wait, so that a second turn is refused.
+ * Starts another turn in a stored session. If another one is about to begin, it is refused only once that has begun:
+ * pages then send the message again at the end of that turn, and of a turn that never began no end is told.
  */
 export async function startFollowUp(
   engine: Engine,
   sessionId: string,
   request: FollowUpRequest,
 ): Promise<AgentStartResult> {
+  const { authority, holds } = engine;
+  const permit = authority.permit(sessionId);
+  while (holds.isAdmitting(sessionId)) {
+    await holds.admitted(sessionId);
+    permit.check();
+  }
   ensureFree(engine, sessionId);
-  const release = engine.holds.admit(sessionId, request.turnId);
+  const release = holds.admit(sessionId);
   try {
     return await admitFollowUp(engine, sessionId, request);
   } finally {
@@ -144,7 +151,7 @@ async function untilFree(engine: Engine, id: string, permit: SessionPermit): Pro
 
 /** Throws when the session can't take another turn now. */
 export function ensureFree(engine: Engine, id: string): void {
-  if (engine.holds.isAdmitting(id)) throw new OwnTurnError();
+  if (engine.holds.isAdmitting(id)) throw new ScheduledSessionBusyError();
   ensureNotWorkedOn(engine, id);
   ensureIdle(engine, id);
 }

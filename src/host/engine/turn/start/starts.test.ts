@@ -154,6 +154,21 @@ test.each<[string, (id: string) => unknown, unknown]>([
   }
 });
 
+test("a message that meets a turn which then can't begin is sent, since no end of that turn is ever told", async () => {
+  host = new TestEngine();
+  const { id, child } = await host.idle();
+  child.kill();
+  const ready = newSignal();
+  host.harness.onStart = () => ready.reached.then(() => Promise.reject(new Error("no agent")));
+  const failed = host.engine.start(host.turn({ sessionId: id })).catch((error) => error);
+  await vi.waitFor(() => expect(host.harness.children).toHaveLength(2));
+  const followed = host.followUp(id, { prompt: "mine" });
+  host.harness.onStart = () => undefined;
+  ready.raise();
+  expect(await failed).toEqual(new Error("no agent"));
+  expect((await followed).sent("prompt")).toMatchObject([{ message: "mine" }]);
+});
+
 test("a message is not lost with the idle child that was to get it", async () => {
   host = new TestEngine();
   const { id, child } = await host.idle();
