@@ -255,6 +255,15 @@ test("a message that came back when no window was listening is told with the con
   expect(await host.another().timeline(id)).toMatchObject({ unsent });
 });
 
+test("a message that came back unheard is told before the next one is written, also while the agent works by itself", async () => {
+  host = new TestEngine();
+  const { id } = await host.start({ prompt: "one" });
+  await host.engine.steer(id, "two", { turnIndex: 1 });
+  await host.engine.cancel(id);
+  await host.followUp(id, { prompt: "scheduled", scheduledRunId: "run" });
+  expect(await host.engine.timeline(id)).toMatchObject({ unsent: [{ text: "two" }] });
+});
+
 test("a subagent that works tells its whole conversation once, however often it is looked at", async () => {
   const run = { runId: "run", parentSessionId: "parent", parentTurnId: "turn" };
   const policy = { ...run, tools: ["read"], systemPrompt: "Read.", maxTurns: 20 };

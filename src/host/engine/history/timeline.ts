@@ -109,9 +109,8 @@ async function replay(
   const isElsewhere = registry.workedOnBesides(worker).includes(sessionId);
   const isBusy = session.run !== undefined || holds.isAdmitting(sessionId) || isElsewhere;
   const requests = records.filter(isUserMessage).length;
-  const unsent = isBusy
-    ? []
-    : [...returnedRequests(engine, sessionId), ...takeBackLeftBehind(engine, sessionId, requests)];
+  const leftBehind = isBusy ? [] : takeBackLeftBehind(engine, sessionId, requests);
+  const unsent = [...returnedRequests(engine, sessionId), ...leftBehind];
   const messages = [
     ...records,
     ...requestOnItsWay(engine, session, requests),
