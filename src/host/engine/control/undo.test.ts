@@ -480,17 +480,22 @@ test("what a subagent that the person named had written when they stopped it", a
   expect([isThere("a.txt"), isThere("b.txt")]).toEqual([false, false]);
 });
 
-test("what the person writes after a crash in the middle of a turn is theirs", async () => {
-  host.write("price.txt", "mine\n");
-  const id = await run("echo 1 > a.txt; sleep 60");
-  await expect.poll(() => existsSync(join(host.cwd, "a.txt")), { timeout: 10_000 }).toBe(true);
-  await host.crash();
-  // Also waits until the turn's first snapshot is taken.
-  await host.agent.planTurnRestore(id, 0);
-  host.write("price.txt", "mine, later\n");
-  host.write("chapter.md", "hours of work\n");
-  expect(await host.agent.restoreTurn(id, 0)).toMatchObject({ restored: [], deleted: ["a.txt"] });
-});
+test.each(["none", "one"])(
+  "what the person writes after a crash in the middle of a turn is theirs; waiting messages: %s",
+  async (waiting) => {
+    host.write("price.txt", "mine\n");
+    const id = await run("echo 1 > a.txt; sleep 60");
+    await expect.poll(() => existsSync(join(host.cwd, "a.txt")), { timeout: 10_000 }).toBe(true);
+    const modes = { turnIndex: 1, permissionMode: "bypass" } as const;
+    if (waiting === "one") await host.agent.steer(id, "and then?", modes);
+    await host.crash();
+    // Also waits until the turn's first snapshot is taken.
+    await host.agent.planTurnRestore(id, 0);
+    host.write("price.txt", "mine, later\n");
+    host.write("chapter.md", "hours of work\n");
+    expect(await host.agent.restoreTurn(id, 0)).toMatchObject({ restored: [], deleted: ["a.txt"] });
+  },
+);
 
 test.each<[string, () => unknown]>([
   ["the host ended", () => host.restart()],

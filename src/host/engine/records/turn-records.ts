@@ -77,6 +77,10 @@ export function shownTurn(records: TurnRecords, harnessTurn: number): number {
   return harnessTurn - hidden;
 }
 
+/** The last turn that may have worked: messages that still wait for the agent have not changed anything. */
+export const lastAtWork = (records: TurnRecords) =>
+  [...records].findLast(([, { commit, unsent }]) => commit !== undefined || unsent === undefined);
+
 /** The shown turns whose files were undone. */
 export const undoneTurns = (records: TurnRecords): number[] =>
   [...records].flatMap(([turn, record]) =>

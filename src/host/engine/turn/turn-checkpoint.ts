@@ -5,7 +5,7 @@ import { changedBetween } from "../../git/checkpoints/compare-snapshots.ts";
 import { writesNothing } from "../../harness/child/command/tool-policy.ts";
 import { ALIVE_MARKED_MS } from "../limits.ts";
 import { keepNotedWriting } from "../records/told.ts";
-import type { TurnRecord } from "../records/turn-records.ts";
+import { lastAtWork, type TurnRecord } from "../records/turn-records.ts";
 import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
 import type { ActiveTool } from "../state/turns/active-tools.ts";
@@ -102,7 +102,7 @@ export function endCutOffTurns(engine: Engine): void {
     // What is saved from now on is the person's, also when the snapshot takes long.
     const overAt = Math.min(turns.workedAt(id) + 2 * ALIVE_MARKED_MS, Date.now());
     keepNotedWriting(engine, id);
-    const [turn, last] = [...turns.read(id)].at(-1) ?? [];
+    const [turn, last] = lastAtWork(turns.read(id)) ?? [];
     const cwd = registry.getEntry(id)?.cwd;
     if (turn === undefined || !last?.commit || last.endCommit || cwd === undefined) continue;
     const { commit, timed, startedAt = 0 } = last;

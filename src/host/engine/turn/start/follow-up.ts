@@ -16,6 +16,7 @@ import { accountSettled } from "../../memory/project-memory-guard.ts";
 import { sessionNotFound } from "../../messages.ts";
 import { lastRecorded, recordMessage } from "../../records/message-record.ts";
 import { MODE_KEY, PERMISSION_MODE_KEY } from "../../records/stored-modes.ts";
+import { lastAtWork } from "../../records/turn-records.ts";
 import type { Engine } from "../../state/engine.ts";
 import type { LiveSession } from "../../state/sessions/live-session.ts";
 import type { SessionPermit } from "../../state/sessions/session-authority.ts";
@@ -63,7 +64,7 @@ async function admitFollowUp(
   const { authority, table, registry } = engine;
   const permit = authority.permit(id);
   await untilFree(engine, id, permit);
-  const last = [...engine.turns.read(id).values()].at(-1);
+  const [, last] = lastAtWork(engine.turns.read(id)) ?? [];
   // This turn takes over the work of a withdrawn request, or the number of one that was cut off with the last host. What
   // these have changed has to be recorded first.
   const isCutOff = last?.commit && !last.endCommit && !last.over;
