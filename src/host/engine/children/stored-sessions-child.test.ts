@@ -11,7 +11,7 @@ afterEach(() => host.close());
 
 const tick = () => new Promise((resolve) => setImmediate(resolve));
 
-test("a session at work in one program takes no turn in another", async () => {
+test("a session at work in one program takes no turn in another, and is neither shortened nor deleted there", async () => {
   host = new TestEngine();
   const { id, child } = await host.start();
   const other = host.another();
@@ -19,6 +19,8 @@ test("a session at work in one program takes no turn in another", async () => {
   await expect(other.start(host.turn({ sessionId: id }))).rejects.toThrow("Another window");
   await expect(other.branch(id, 0)).rejects.toThrow("Another window");
   await expect(other.cancel(id)).rejects.toThrow("Another window");
+  await expect(other.compact?.(id)).rejects.toThrow("Another window");
+  await expect(other.close(id)).rejects.toThrow("Another window");
   expect(other.workedOnElsewhere?.()).toEqual([id]);
   child.end();
   expect(await other.start(host.turn({ sessionId: id }))).toMatchObject({ sessionId: id });

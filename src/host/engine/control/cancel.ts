@@ -18,7 +18,7 @@ import { finishCheckpoint } from "../turn/turn-checkpoint.ts";
 /** Stops a session for the person, unless another program works on it, which this one can't stop. */
 export async function stopSession(engine: Engine, key: string): Promise<void> {
   const sessionId = engine.table.idOf(key);
-  if (!engine.table.current(sessionId)?.run) ensureNotWorkedOn(engine, sessionId);
+  ensureNotWorkedOn(engine, sessionId);
   await cancelSession(engine, sessionId);
 }
 

@@ -2,10 +2,16 @@ import { t } from "../../../shared/language/ui-language.ts";
 import { stopChild } from "../children/child-exit.ts";
 import { forgetParentMemory } from "../memory/project-memory-guard.ts";
 import type { Engine } from "../state/engine.ts";
+import { ensureNotWorkedOn } from "../turn/start/follow-up.ts";
 import { cancelSession } from "./cancel.ts";
 
-/** Deletes a session with everything that the host stores of it. */
-export function closeSession(engine: Engine, sessionId: string): Promise<void> {
+/**
+ * Deletes a session with everything that the host stores of it, unless another program works on it: its agent would go
+ * on, and its answer be lost.
+ */
+export async function closeSession(engine: Engine, sessionId: string): Promise<void> {
+  // The conversations of subagents end with their parent's session.
+  if (!engine.childOnly) ensureNotWorkedOn(engine, sessionId);
   return engine.authority.close(sessionId, () => closeOnce(engine, sessionId));
 }
 

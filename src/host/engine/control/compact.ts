@@ -11,6 +11,7 @@ import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
 import { compactionDetail, completedCompaction, contextTokens } from "../stream/compaction-events.ts";
 import { foldUsage } from "../stream/session-usage.ts";
+import { ensureNotWorkedOn } from "../turn/start/follow-up.ts";
 import { withExclusive } from "./exclusive.ts";
 
 /**
@@ -22,6 +23,7 @@ export async function compactSession(engine: Engine, sessionId: string): Promise
   if (!entry) throw new Error(sessionNotFound());
   if (entry.subagent || engine.childOnly) throw new Error(subagentsBelongToParent());
   refuseWhileBusy(engine, sessionId);
+  ensureNotWorkedOn(engine, sessionId);
   const hold = engine.holds.kind(sessionId);
   if (hold === "compaction") throw new Error(alreadyCompacting());
   if (hold === "rewind") throw new Error(waitForRewind());

@@ -161,8 +161,8 @@ export function ensureFree(engine: Engine, id: string): void {
  * Throws when another program works on the session: two agents in one conversation would each miss what the other
  * writes.
  */
-export function ensureNotWorkedOn({ registry, worker }: Engine, id: string): void {
-  if (!registry.workedOnBesides(worker).includes(id)) return;
+export function ensureNotWorkedOn({ registry, table, worker }: Engine, id: string): void {
+  if (table.current(id)?.run || !registry.workedOnBesides(worker).includes(id)) return;
   throw new ScheduledSessionBusyError(
     t(
       "Outra janela do aplicativo está trabalhando nesta sessão. Aguarde a execução terminar.",
