@@ -16,6 +16,15 @@ test.each([
   await vi.waitFor(() => expect(workbench.models.offered.value).toEqual(["sonda"]));
 });
 
+test("providers that another window has added are offered once somebody comes back to this one", async () => {
+  let localModels: string[] = [];
+  const { models, vorq } = openWorkbench({ "models/list": () => ({ models: ["sonda"], localModels }) });
+  await models.read(false);
+  localModels = ["user-a/big"];
+  vorq.play.tell({ kind: "activated" });
+  await vi.waitFor(() => expect(models.offered.value).toEqual(["sonda", "user-a/big"]));
+});
+
 test("only a model of which the account says so takes no images", async () => {
   const answer = { models: ["sonda", "texto"], localModels: [] };
   const { models, vorq } = openWorkbench({ "models/list": { ...answer, imageModels: ["sonda"] } });

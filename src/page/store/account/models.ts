@@ -58,7 +58,8 @@ export function createModels(host: Host): Models {
     if (push.kind === "agent-event" && push.event.type === "done") readMissing();
   });
   host.onShellEvent((event) => {
-    if (event.kind === "activated") readMissing();
+    // Another workbench may have changed the person's own providers.
+    if (event.kind === "activated") void read(false).catch(console.error);
   });
   return {
     offered,
