@@ -41,7 +41,7 @@ export type AgentEvent =
       detail?: ToolDiffDetail;
       app?: McpAppInstance;
     }
-  | { type: "preview-url"; url: string }
+  | { type: "preview-url"; callId: string; url: string }
   | { type: "plan"; steps: PlanStep[] }
   | { type: "usage"; usage: TokenUsage }
   /** The current usage without a new message. */

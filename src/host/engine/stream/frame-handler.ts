@@ -246,7 +246,7 @@ function announcePreview(
   const url = localPreviewUrlFromChunks(previewToolOutput(result));
   if (!url || url === tool.previewUrl) return;
   tool.previewUrl = url;
-  engine.emit(session.id, { type: "preview-url", url }, run.turnId);
+  engine.emit(session.id, { type: "preview-url", callId: tool.callId, url }, run.turnId);
 }
 
 function runEnded(engine: Engine, session: LiveSession, run: TurnRun): void {

@@ -99,7 +99,7 @@ test("a tool call: its start, its address, its end, and the plan it wrote", () =
     "plan",
     "tool-end",
   ]);
-  expect(host.of("preview-url")[0]?.url).toBe("http://localhost:3000/");
+  expect(host.of("preview-url")).toMatchObject([{ callId: call.toolCallId, url: "http://localhost:3000/" }]);
   expect(host.of("tool-end").at(-1)).toMatchObject({ name: "read", isError: true, output: "no" });
 });
 

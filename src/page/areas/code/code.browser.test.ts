@@ -284,7 +284,7 @@ test("what stands beside a session opens from the menu and from the palette, whe
   await page.evaluate(`
     const push = (event) => vorq.play.push({ kind: "agent-event", key: "s1", event });
     push({ type: "tool-start", callId: "dev", name: "bash", args: { command: "npm run dev" } });
-    push({ type: "preview-url", url: "http://localhost:5173/" });
+    push({ type: "preview-url", callId: "dev", url: "http://localhost:5173/" });
   `);
   // The address is also shown outside of the step.
   await page.getByRole("link", { name: "http://localhost:5173/" }).waitFor();

@@ -1,4 +1,3 @@
-import { toolFamily } from "../../../shared/activity-texts/tool-texts.ts";
 import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import { noteOfEvent } from "../../../shared/timeline/note-of-event.ts";
@@ -48,10 +47,8 @@ export function applyAgentEvent(session: Session, event: AgentEvent, now: number
       break;
     }
     case "preview-url": {
-      const isCommand = (item: Item) => item.kind === "tool" && toolFamily(item.name) === "shell";
-      const command = findItem(session, isCommand);
-      if (command?.kind === "tool")
-        command.previews.value = [...new Set([...command.previews.peek(), event.url])];
+      const command = findTool(session, event.callId);
+      if (command) command.previews.value = [...new Set([...command.previews.peek(), event.url])];
       break;
     }
     case "plan":
