@@ -1,7 +1,7 @@
 import { asRecord, type JsonRecord } from "../../../src/shared/text/json-values.ts";
 import type { Done, Say, Step } from "./step.ts";
 
-/** Schedules a prompt, or draws the steps of a process: "Cart -> Freight -> Total". */
+/** Schedules a prompt, or draws the steps of a process: "Cart -> Freight -> Total" or "Cart, Freight, Total". */
 export type Planning = { act: "schedule"; prompt: string; minutes: number } | { act: "draw"; way: string };
 
 export function planningSteps(say: Say, wish: Planning): Step[] {
@@ -16,7 +16,7 @@ export function planningSteps(say: Say, wish: Planning): Step[] {
       },
     ];
   }
-  const labels = wish.way.split(/\s*(?:->|→)\s*/);
+  const labels = wish.way.split(/\s*(?:->|→|,)\s*/);
   const nodes = labels.map((label, index) => ({ key: `n${index}`, label }));
   const edges = nodes.slice(1).map(({ key }, index) => ({ from: `n${index}`, to: key }));
   return [
@@ -31,7 +31,11 @@ export function planningSteps(say: Say, wish: Planning): Step[] {
         expectedRevision: boardIn(done.at(-1))?.revision ?? 0,
         operations: [{ type: "upsert", block: { id: "way", type: "flow_diagram", title: "", nodes, edges } }],
       }),
-      tell: () => say(`Desenhei ${labels.length} caixas.`, `Drew ${labels.length} boxes.`),
+      tell: () =>
+        say(
+          labels.length === 1 ? "Desenhei uma caixa." : `Desenhei ${labels.length} caixas.`,
+          labels.length === 1 ? "Drew one box." : `Drew ${labels.length} boxes.`,
+        ),
     },
   ];
 }
