@@ -1,9 +1,14 @@
-import { isAbsolute, resolve } from "node:path";
+import { isAbsolute, join, resolve } from "node:path";
 import type { TurnRestorePreview, TurnRestoreResult } from "../../../shared/protocol/agent-events.ts";
 import { isInsideProject } from "../../files/path-containment.ts";
 import type { CapturedCheckpoint } from "../../git/checkpoints/checkpoint-capture.ts";
 import { applyRestore } from "../../git/checkpoints/checkpoint-restore.ts";
-import { changedBetween, type Pair, presentTree } from "../../git/checkpoints/compare-snapshots.ts";
+import {
+  changedBetween,
+  type Pair,
+  presentTree,
+  renamedBetween,
+} from "../../git/checkpoints/compare-snapshots.ts";
 import { ignoredPaths, liesInOtherRepository } from "../../git/checkpoints/git-paths.ts";
 import { isLeftOut } from "../../git/checkpoints/new-files.ts";
 import type { WorkTimes } from "../../git/checkpoints/path-facts.ts";
@@ -12,6 +17,7 @@ import { entryAt } from "../../git/checkpoints/standing-files.ts";
 import type { WorkingTree } from "../../git/checkpoints/working-tree.ts";
 import { runGit } from "../../git/command/run-git.ts";
 import { repositoryOfSession } from "../../git/repository.ts";
+import { filterInTurns } from "../../waiting/in-turns.ts";
 import { checkAccess } from "../memory/project-memory-guard.ts";
 import { harnessTurn, stretches, type TurnRecord, type TurnRecords } from "../records/turn-records.ts";
 import type { Engine } from "../state/engine.ts";
@@ -31,7 +37,12 @@ export async function planTurnRestore(
 async function planOf(found: FoundCheckpoint): Promise<RestorePlan> {
   const { checkpoint, paths, present, all, ahead } = found;
   const since = all[0]?.startedAt ?? 0;
-  const plan = await planRestore(checkpoint, [...paths.keys()], present, since + ahead, workTimes(found));
+  const movedIn = await withNewNames(
+    found,
+    all.map((work) => work.movedIn ?? []),
+  );
+  const times = { ...workTimes(found), movedIn };
+  const plan = await planRestore(checkpoint, [...paths.keys()], present, since + ahead, times);
   return { ...plan, leftOut: [...plan.leftOut, ...changedOutside(checkpoint.repoRoot, paths.keys(), since)] };
 }
 
@@ -42,7 +53,6 @@ function workTimes({ all, paths, present, ahead, cwd, checkpoint }: FoundCheckpo
       new Set(own.map((path) => repositoryPath(checkpoint.repoRoot, realLocation(cwd, path)))),
   );
   return {
-    movedIn: new Set(all.flatMap((work) => work.movedIn ?? [])),
     workAt: (time, path) =>
       all.flatMap(({ startedAt = 0, endCommit }, index) => {
         const wentOn = startedAt <= time - ahead && time - ahead <= endOf(all, index);
@@ -315,8 +325,10 @@ const startAfter = (all: readonly TurnRecord[], index: number) =>
 async function changedByOthers(
   engine: Engine,
   sessionId: string,
-  { all, present, checkpoint: { repoRoot } }: FoundCheckpoint,
+  found: FoundCheckpoint,
 ): Promise<Set<string>> {
+  const { all, present, checkpoint } = found;
+  const { repoRoot } = checkpoint;
   const gaps = all.map(({ commit, endCommit, between = [] }, index): Pair[] => {
     // Without a known end, the gap after the turn counts from the turn's beginning.
     const places = [endCommit ?? commit, ...between.flat(), startAfter(all, index) ?? present?.tree];
@@ -348,16 +360,39 @@ async function changedByOthers(
         .flatMap(({ paths = [] }) => paths.map((path) => realLocation(entry.cwd, path))),
     );
   const differences = (await changedBetween(repoRoot, gaps.flat())).values();
-  const inGaps = gaps.flatMap((pairs) => {
+  const inGaps = gaps.map((pairs) => {
     const [whole = [], ...parts] = pairs.map(() => differences.next().value);
     const known = parts.filter((part) => part !== undefined);
     // Git may have cleaned up a snapshot in between: then only the whole gap can be compared.
     return known.length === parts.length ? known.flat() : whole;
   });
-  const beside = all.flatMap(({ others = [], mayBeOthers = [] }) => [...others, ...mayBeOthers]);
+  const beside = all.map(({ others = [], mayBeOthers = [] }, index) => [
+    ...(inGaps[index] ?? []),
+    ...others,
+    ...mayBeOthers,
+  ]);
   return new Set([
-    ...inGaps,
-    ...beside,
+    ...(await withNewNames(found, beside)),
     ...[...byRunning, ...byEnded].map((path) => repositoryPath(repoRoot, path)),
   ]);
+}
+
+/**
+ * Files that were there when the work after each turn began, together with the names that later work has given them: it
+ * may have changed them too, but they are still somebody else's.
+ */
+async function withNewNames(
+  { all, present, checkpoint: { repoRoot } }: FoundCheckpoint,
+  afterTurns: readonly (readonly string[])[],
+): Promise<Set<string>> {
+  const known = new Set(afterTurns.flat());
+  for (const [index, paths] of afterTurns.entries()) {
+    const next = startAfter(all, index);
+    const gone = new Set(await filterInTurns(paths, (path) => entryAt(join(repoRoot, path)) === null));
+    if (!next || !present || gone.size === 0) continue;
+    for (const [path, name] of await renamedBetween(repoRoot, next, present.tree)) {
+      if (gone.has(path)) known.add(name);
+    }
+  }
+  return known;
 }

@@ -316,6 +316,21 @@ test("a file that git ignored until the agent moved and edited it stays, also wh
   expect(host.read("data.csv")).toBe("the only copy\n1\n");
 });
 
+test("what was somebody else's is still theirs when later work has renamed and edited it", async () => {
+  host.write(".gitignore", "*.raw\n");
+  host.write("data.raw", "the only copy\nof the data\n");
+  await wait(50);
+  const id = await runs("mv data.raw data.csv");
+  host.write("notes.md", "what the person wrote\nbetween the requests\n");
+  await wait(50);
+  await runs("mv data.csv final.csv; mv notes.md chapter.md; echo 1 | tee -a final.csv >> chapter.md", id, 1);
+  expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({
+    deleted: ["chapter.md"],
+    changedSince: ["chapter.md"],
+    leftOut: expect.arrayContaining(["final.csv"]),
+  });
+});
+
 test("a request can be undone that has deleted the session's own folder", async () => {
   const cwd = join(host.cwd, "src");
   mkdirSync(cwd);

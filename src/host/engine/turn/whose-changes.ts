@@ -2,6 +2,7 @@ import { randomUUID } from "node:crypto";
 import { rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
 import { asStored, canonicalPath } from "../../files/path-containment.ts";
+import { ALIKE } from "../../git/checkpoints/compare-snapshots.ts";
 import { names } from "../../git/checkpoints/git-paths.ts";
 import { entryAt } from "../../git/checkpoints/standing-files.ts";
 import { runGit } from "../../git/command/run-git.ts";
@@ -120,7 +121,7 @@ export async function filesMovedIn(
     return birthtimeMs > 0 && birthtimeMs < since + ahead - tick;
   });
   if (older.length === 0) return [];
-  const args = ["diff", "--name-status", "-z", "--diff-filter=AD", "--find-copies=10%", start, end];
+  const args = ["diff", "--name-status", "-z", "--diff-filter=AD", `--find-copies=${ALIKE}`, start, end];
   const { ok, stdout } = await runGit(args, root);
   if (!ok) return older;
   const pieces = names(stdout);
