@@ -331,6 +331,22 @@ test("what was somebody else's is still theirs when later work has renamed and e
   });
 });
 
+test("what the person makes during a request is named also when the agent then adds to it", async () => {
+  host.script("slow", [
+    { tool: "bash", args: { command: "echo 1 > begun" } },
+    { wait: 4000 },
+    { tool: "bash", args: { command: "echo 1 >> todo.md" } },
+    { say: "done" },
+  ]);
+  const turn = { ...host.turn("[[play:slow]]"), permissionMode: "bypass" as const };
+  const { sessionId: id } = await host.agent.start(turn);
+  await expect.poll(() => existsSync(join(host.cwd, "begun")), { timeout: 10_000 }).toBe(true);
+  await wait(1500);
+  host.write("todo.md", "mine\n");
+  await host.next("done");
+  expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ changedSince: ["todo.md"] });
+});
+
 test("a request can be undone that has deleted the session's own folder", async () => {
   const cwd = join(host.cwd, "src");
   mkdirSync(cwd);

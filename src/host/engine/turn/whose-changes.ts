@@ -65,9 +65,11 @@ export async function changesOfOthers(
       ({ notBefore, startedAt, endedAt = 0 }: Pick<WorkStep, "notBefore" | "startedAt" | "endedAt">) =>
         moment >= Math.max(notBefore, startedAt - LATE_MS) - tick && moment <= endedAt;
     const meanwhile = able.filter(ranAt(time));
-    // A file that was moved keeps the time at which it was written: then somebody else was at work.
-    const writtenAt = Math.floor((entryAt(join(root, path))?.mtimeMs ?? 0) - ahead);
-    const isGiven = writtenAt >= work.since && !steps.some(ranAt(writtenAt));
+    // A file that was moved or added to keeps the times at which it was made or written: then somebody else was at work.
+    const { mtimeMs = 0, birthtimeMs = 0 } = entryAt(join(root, path)) ?? {};
+    const isGiven = [mtimeMs, birthtimeMs]
+      .map((moment) => Math.floor(moment - ahead))
+      .some((moment) => moment >= work.since && !steps.some(ranAt(moment)));
     const isBefore = time >= work.since && able.every(({ notBefore }) => time < notBefore - COARSE_MS);
     const isAfter = work.overAt !== undefined && time > work.overAt;
     if (able.length === 0 || isBefore || isAfter) {
