@@ -35,6 +35,7 @@ test.each([
   ["a tool that wrote it ran", { from: -60, to: 1, only: ["chapter"] }, {}],
   ["a tool that wrote another file ran", { from: -60, to: 1, only: ["other"] }, mine],
   ["a command ran that writes it", { from: -1, to: 1, names: ["chapter"] }, {}],
+  ["a command ran for long that writes it", { from: -60, to: 1, names: ["chapter"] }, unknown],
   ["a command ran that may have written it", { from: -1, to: 1, names: ["other"] }, unknown],
   ["a command was over", { from: -61, to: -60 }, perhapsMine],
   ["no command had begun", { from: 60, to: 61 }, mine],

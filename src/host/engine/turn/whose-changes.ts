@@ -20,6 +20,12 @@ const TICK_MS = 20;
 /** How late the host may learn that a step has begun, on a busy machine. */
 const LATE_MS = 1000;
 
+/** While a command runs for longer, a person may save the very file that it names. */
+const QUICK_MS = 3000;
+
+const isQuick = ({ startedAt, endedAt = 0 }: Pick<WorkStep, "startedAt" | "endedAt">) =>
+  endedAt - startedAt < QUICK_MS;
+
 type Whose = Pick<TurnRecord, "others" | "mayBeOthers" | "besideCommand">;
 
 /**
@@ -37,7 +43,7 @@ export async function changesOfOthers(
   const located = (paths?: readonly string[]) =>
     paths && new Set(paths.map((path) => repositoryPath(root, realLocation(cwd, path))));
   const steps = work.steps.map(({ only, names, edits, ...step }) => ({
-    ...{ ...step, only: located(only), written: located(only ?? names) },
+    ...{ ...step, only: located(only), written: located(only ?? (isQuick(step) ? names : undefined)) },
     edits: edits && new Map(edits.map((edit) => [repositoryPath(root, realLocation(cwd, edit.path)), edit])),
   }));
   const commands = steps.filter(({ only }) => !only);
