@@ -73,6 +73,7 @@ test.each([
 test.each([
   ["touch a.txt b/c.txt && npm test > out.log 2>&1", ["out.log", "a.txt", "b/c.txt"]],
   ["ls | tee list; sed -i 's/x/> mine/' a.txt", ["list", "a.txt"]],
+  ["rm -f .env; rm -rf dist", [".env"]],
   ["cat > a.md <<'END'\n> mine.md\nEND", ["a.md"]],
   ["wc mine.md; cat mine.md # > mine.md", []],
   ["cd docs && echo 1 > mine.md", []],

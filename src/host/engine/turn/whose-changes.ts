@@ -153,7 +153,7 @@ export function filesNamedBy(command: string): string[] {
     .replace(/(^|\s)#.*/g, "");
   const written = [
     ...plain.matchAll(/>\s*([^\s;&|<>()]+)/g),
-    ...plain.matchAll(/(?:^|[;&|\n])[ \t]*(?:touch|tee|mv|sed -i)\s([^;&|<>()\n]+)/g),
+    ...plain.matchAll(/(?:^|[;&|\n])[ \t]*(?:touch|tee|mv|rm(?! -\w*[rR])|sed -i)\s([^;&|<>()\n]+)/g),
   ];
   return written.flatMap(([, names = ""]) => names.split(/\s+/).filter((name) => /^[^-?*$~`#]+$/.test(name)));
 }
