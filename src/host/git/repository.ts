@@ -164,6 +164,15 @@ export async function repositoryFolders(dir: string, timeoutMs?: number): Promis
 export const repositoryOfSession = async (cwd: string): Promise<RepositoryFolders | null> =>
   (await repositoryFolders(cwd)) ?? repositoryFolders(knownFolders.get(cwd)?.root ?? cwd);
 
+/** The repository in which a folder lies, or lay until it was deleted. */
+export async function repositoryAround(dir: string): Promise<RepositoryFolders | null> {
+  const isGone = async (folder: string) =>
+    (await onAnsweringDrives([folder])).length > 0 && !isDirectory(folder) && folder !== dirname(folder);
+  let folder = dir;
+  while (await isGone(folder)) folder = dirname(folder);
+  return repositoryFolders(folder);
+}
+
 /** The last known repository of a folder, even if the folder is gone. */
 export const lastKnownFolders = (dir: string) => knownFolders.get(dir);
 

@@ -16,7 +16,7 @@ import { planRestore, type RestorePlan } from "../../git/checkpoints/restore-pla
 import { entryAt } from "../../git/checkpoints/standing-files.ts";
 import type { WorkingTree } from "../../git/checkpoints/working-tree.ts";
 import { runGit } from "../../git/command/run-git.ts";
-import { repositoryOfSession } from "../../git/repository.ts";
+import { repositoryAround, repositoryOfSession } from "../../git/repository.ts";
 import { filterInTurns } from "../../waiting/in-turns.ts";
 import { checkAccess } from "../memory/project-memory-guard.ts";
 import { harnessTurn, stretches, type TurnRecord, type TurnRecords } from "../records/turn-records.ts";
@@ -244,7 +244,9 @@ async function resolveCheckpoint(
   const begun = all.has(first) ? stretches(records.values()).find(isBegun) : undefined;
   const [commit, leftOut] = [begun && snapshotOf(begun), begun?.leftOut];
   if (cwd === undefined) return "no-checkpoint";
-  const repository = await repositoryOfSession(cwd);
+  // After a restart, only the folders above still tell. Above a linked worktree lies another one, or none.
+  const repository =
+    (await repositoryOfSession(cwd)) ?? (begun?.mainGitDir ? null : await repositoryAround(cwd));
   if (!repository) return "no-repo";
   const { root } = repository;
   const isThere = commit && (await runGit(["cat-file", "-e", `${commit}^{commit}`], root)).ok;
