@@ -528,6 +528,21 @@ test.each(["none", "one"])(
   },
 );
 
+test("what the person wrote after a crash stays theirs when the next start is cut off too", async () => {
+  const id = await run("echo 1 > a.txt; sleep 60");
+  await expect.poll(() => existsSync(join(host.cwd, "a.txt")), { timeout: 10_000 }).toBe(true);
+  const { agent } = host;
+  const dispose = agent.dispose.bind(agent);
+  agent.dispose = async () => {
+    await dispose();
+    await wait(2500);
+    host.write("chapter.md", "hours of work\n");
+  };
+  await host.crash();
+  await host.crash();
+  expect(await host.agent.restoreTurn(id, 0)).toMatchObject({ deleted: ["a.txt"] });
+});
+
 test.each<[string, () => unknown]>([
   ["the host ended", () => host.restart()],
   ["the host was killed", () => host.crash()],

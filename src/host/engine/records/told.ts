@@ -72,8 +72,7 @@ export function forgetWriting({ turns }: Engine, sessionId: string): void {
 }
 
 /** Keeps what the agent was writing when the last host was killed, as if the agent had been cut off. */
-export function keepNotedWriting({ turns }: Engine, sessionId: string): void {
-  const at = turns.workedAt(sessionId);
+export function keepNotedWriting({ turns }: Engine, sessionId: string, at: number): void {
   for (const [turn, { writing, told = [] }] of [...turns.read(sessionId)]) {
     if (!writing || writing.texts.length === 0) continue;
     const cutOff = writing.texts.map((text, index) => ({

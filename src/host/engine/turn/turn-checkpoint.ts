@@ -99,19 +99,22 @@ export function finishCheckpoint(engine: Engine, session: LiveSession, run: Turn
 export function endCutOffTurns(engine: Engine): void {
   const { registry, turns, snapshots } = engine;
   for (const id of registry.leftAtWork()) {
-    // What is saved from now on is the person's, also when the snapshot takes long.
-    const overAt = Math.min(turns.workedAt(id) + 2 * ALIVE_MARKED_MS, Date.now());
-    keepNotedWriting(engine, id);
+    const workedAt = turns.workedAt(id);
+    keepNotedWriting(engine, id, workedAt);
     const [turn, last] = lastAtWork(turns.read(id)) ?? [];
     const cwd = registry.getEntry(id)?.cwd;
     if (turn === undefined || !last?.commit || last.endCommit || cwd === undefined) continue;
     const { commit, timed, startedAt = 0 } = last;
+    // What is saved from now on is the person's, also when the snapshot takes long.
+    const { endedAt: overAt = Math.min(workedAt + 2 * ALIVE_MARKED_MS, Date.now()) } = last;
+    // Noted at once: if this host is cut off too, the next one can't tell it by the file's time any more.
+    if (timed) turns.add(id, turn, { endedAt: overAt });
     const step = { notBefore: startedAt, startedAt };
     const ended = engine.captureCheckpoint(cwd, id, `${turn}-end`).then(async (atEnd) => {
       if (!atEnd) return;
       const work = { since: startedAt, paths: new Set(last.paths), steps: [step], ...(timed && { overAt }) };
       const others = await othersOf({ cwd }, { ...atEnd, commit }, atEnd, work);
-      turns.add(id, turn, { endCommit: atEnd.commit, ...others, ...(timed && { endedAt: overAt }) });
+      turns.add(id, turn, { endCommit: atEnd.commit, ...others });
     });
     snapshots.track(id, ended);
   }
