@@ -53,10 +53,14 @@ export function keepItem(engine: Engine, sessionId: string, itemOf: (partId: str
 export function noteWriting(engine: Engine, session: LiveSession): void {
   const { turns } = engine;
   const { id, run, parts, generation, assistantSeq } = session;
+  if (!run) return;
   const turn = turnAtWork(engine, id, run);
-  if (!run || turn === undefined) return;
+  if (turn === undefined) return;
   const open = parts.get("text")?.text() ?? "";
-  const texts = [...run.said.flatMap(({ text }) => asString(text) ?? []), ...(open === "" ? [] : [open])];
+  const texts = [
+    ...run.said.flatMap(({ text }) => asString(text) ?? []),
+    ...(open.trim() === "" ? [] : [open]),
+  ];
   const message = `${generation}:${assistantSeq}`;
   const { writing } = turns.read(id).get(turn) ?? {};
   const known = writing?.message === message ? writing.texts : [];

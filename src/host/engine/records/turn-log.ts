@@ -18,7 +18,8 @@ import type { Told, TurnEnd } from "../../harness/history/turn-past.ts";
 import { ensureDir } from "../../state/state-directory.ts";
 import { type TurnRecord, type TurnRecords, withNews, withoutTurn } from "./turn-records.ts";
 
-const KEPT_IN_MEMORY = 16;
+/** More sessions than a person lets work at once, since each of those needs its records all the time. */
+const KEPT_IN_MEMORY = 64;
 /** When a file has this many bytes of outdated lines, the next read writes it anew. */
 const MAX_WASTE_BYTES = 262_144;
 
