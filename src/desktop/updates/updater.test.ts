@@ -133,17 +133,28 @@ test("it looks every hour, and when the person comes back after a while", async 
   expect(check).toHaveBeenCalledTimes(3);
 });
 
-test("an application that ends during a download hears no more of it", async () => {
-  const { updater, told, quit } = start({
-    download: (_release, _onProgress, signal) =>
-      new Promise((_, reject) => signal.addEventListener("abort", () => reject(signal.reason))),
-  });
+test.each<[string, Partial<UpdateWork>, string]>([
+  [
+    "a download",
+    {
+      download: (_release, _onProgress, signal) =>
+        new Promise((_, reject) => signal.addEventListener("abort", () => reject(signal.reason))),
+    },
+    "2 downloading 0",
+  ],
+  [
+    "the question about unsaved text",
+    { mayQuit: () => new Promise((answer) => setTimeout(() => answer(true), 15)) },
+    "3 installing 100",
+  ],
+])("an application that ends during %s hears no more of it", async (_, work, last) => {
+  const { updater, told, quit } = start(work);
   await updater.check();
   updater.install();
   await vi.advanceTimersByTimeAsync(10);
   updater.dispose();
   await vi.advanceTimersByTimeAsync(10);
-  expect(told.at(-1)).toBe("2 downloading 0");
+  expect(told.at(-1)).toBe(last);
   expect(quit).not.toHaveBeenCalled();
   expect(console.error).not.toHaveBeenCalled();
 });

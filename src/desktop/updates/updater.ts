@@ -122,7 +122,8 @@ export class Updater {
       update = await this.#work.prepare(release, download);
       // Now, while the window is there: the installer waits only two minutes for the application to end.
       await unlessAborted(this.#work.idle(), this.#life.signal);
-      if (await this.#work.mayQuit()) {
+      // The question also ends with its window, when the application is being ended.
+      if (await unlessAborted(this.#work.mayQuit(), this.#life.signal)) {
         await update.launch();
         this.#work.quit();
         return;
