@@ -101,13 +101,17 @@ test.each(["main", "develop"])("a branch into which %s was merged is compared wi
 
 /** A repository with three changes, as a host describes it. */
 function repository() {
-  const state = { head: "1", subject: "first", paths: ["a", "b", "c"], bySession: [] as string[] };
+  const state = {
+    ...{ head: "1", subject: "first", isCommitting: false },
+    ...{ paths: ["a", "b", "c"], bySession: [] as string[] },
+  };
   const listeners: ((event: ShellEvent) => void)[] = [];
   const change = { staged: false, unstaged: true, untracked: false };
   const answers: Record<string, () => unknown> = {
     "app/git/inspect": () => ({
       ...{ repoRoot: "/r", folder: "", branch: "main", head: state.head, snapshot: state.paths.join() },
       changes: state.paths.map((path) => ({ path, ...change })),
+      isCommitting: state.isCommitting,
     }),
     "git/changes": () => ({ changes: [] }),
     "checkpoint/changed": () => ({ files: state.bySession }),
@@ -139,11 +143,11 @@ test("a commit that was begun outlives the window: its message, and what was lef
   // Somebody else's commit doesn't clear the message, even with the same subject.
   Object.assign(state, { head: "2", subject: "Mend the queue", paths: ["a", "b"] });
   expect((await open()).changes.message.value).toBe(first.changes.message.value);
-  // The window was closed during the commit.
+  // The window was closed during the commit, and another one is made before it.
   first.changes.sent.value = first.changes.message.value;
-  Object.assign(state, { head: "3", subject: "another" });
+  Object.assign(state, { head: "3", subject: "another", isCommitting: true });
   expect((await open()).changes.message.value).toBe(first.changes.message.value);
-  Object.assign(state, { head: "4", subject: "Mend the queue", paths: ["b"] });
+  Object.assign(state, { head: "4", subject: "Mend the queue", paths: ["b"], isCommitting: false });
   expect((await open()).changes.message.value).toBe("");
   state.paths = ["b", "c"];
   expect((await open()).picked).toEqual(["c"]);
@@ -168,6 +172,14 @@ test("a commit that failed while the window was closed is told once", async () =
   const last = await open();
   await last.read();
   expect([last.message.value, last.asked.value]).toEqual(["", null]);
+
+  // A hook may have changed the message of a commit that was made.
+  last.message.value = "Mend the door";
+  last.sent.value = last.message.value;
+  Object.assign(state, { head: "3", subject: "[A-1] Mend the door" });
+  const changed = await open();
+  await changed.read();
+  expect(changed.asked.value).toBeNull();
 });
 
 test("what the session's subagents and commands changed is ticked, and after the commit nothing of others", async () => {

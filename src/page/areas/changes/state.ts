@@ -173,8 +173,10 @@ export function createChanges(host: Host, session: Session, drafts: KeptDrafts):
   /** Tells of a commit that failed while nobody was there to hear why: the window was closed meanwhile. */
   const tellUnmade = (now: CommitScope, headBefore: string) => {
     const isLost = sent.peek() !== "" && asked.peek() === null && !now.isCommitting;
-    if (!isLost || (now.head ?? "") !== headBefore) return;
+    if (!isLost) return;
     sent.value = "";
+    // A new commit may be the one that was asked for, with a message that a hook has changed.
+    if ((now.head ?? "") !== headBefore) return;
     asked.value = { step: "commit", isBusy: false, problem: texts.notCommitted() };
   };
 
