@@ -42,6 +42,21 @@ test("a session begins with the keyboard alone and shows its answer", async () =
   await page.context().close();
 });
 
+test("Enter takes the name that was typed, not what the list still shows for its first letters", async () => {
+  const page = await openPage(browser, folder, "code/firstTurn");
+  const field = page.getByRole("textbox", { name: "Mensagem para o agente" });
+  await field.click();
+  await page.keyboard.type("Leia @");
+  await page.getByRole("option", { name: /revisor/ }).waitFor();
+  // All within one moment, as when somebody types fast.
+  await field.evaluate((element) => {
+    document.execCommand("insertText", false, "menu");
+    element.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true }));
+  });
+  await expect.poll(() => field.inputValue()).toBe("Leia @src/menu.ts ");
+  await page.context().close();
+});
+
 test("what dictation says covers the console's buttons, not the other way round", async () => {
   const page = await openPage(browser, folder, "code/start");
   await page.getByRole("button", { name: "Ditar", exact: true }).click();

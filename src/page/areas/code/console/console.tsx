@@ -146,6 +146,8 @@ function WritingField({ session, placeholder, rows, send }: FieldProps) {
   const chosen = useSignal(0);
   /** The person has moved into the list, so Enter accepts a suggestion. */
   const isInList = useSignal(false);
+  /** What the list was looked up for. The person may have typed on since. */
+  const listed = useRef<Trigger | null>(null);
   const timer = useRef<ReturnType<typeof setTimeout>>(undefined);
 
   useLayoutEffect(() => {
@@ -183,13 +185,18 @@ function WritingField({ session, placeholder, rows, send }: FieldProps) {
     const found = selectionStart === selectionEnd ? triggerAt(value, selectionStart) : null;
     if (!found) return closeList();
     trigger.value = found;
-    timer.current = setTimeout(async () => {
-      const fitting = await suggestionsFor(host, session, found).catch(() => []);
-      if (trigger.peek() !== found) return;
-      suggestions.value = fitting;
-      chosen.value = 0;
-      isInList.value = false;
-    }, LOOK_UP_AFTER_MS);
+    isInList.value = false;
+    timer.current = setTimeout(() => list(found), LOOK_UP_AFTER_MS);
+  };
+  /** Fills the list; false when the person has typed on meanwhile. */
+  const list = async (found: Trigger) => {
+    const fitting = await suggestionsFor(host, session, found).catch(() => []);
+    if (trigger.peek() !== found) return false;
+    listed.current = found;
+    suggestions.value = fitting;
+    chosen.value = 0;
+    isInList.value = false;
+    return true;
   };
   const take = (suggestion: Suggestion | undefined) => {
     const element = field.current;
@@ -207,11 +214,22 @@ function WritingField({ session, placeholder, rows, send }: FieldProps) {
 
   const onKeyDown = (event: KeyboardEvent) => {
     if (suggestions.value.length > 0 && !event.isComposing) {
+      const isEnding = event.key === "Tab" || (event.key === "Enter" && !event.shiftKey);
+      const wanted = trigger.value;
+      if (isEnding && wanted && wanted !== listed.current && !isInList.value) {
+        // The list is still the one for the letters before. Pressed once more, the key no longer waits for the new one.
+        event.preventDefault();
+        event.stopPropagation();
+        clearTimeout(timer.current);
+        suggestions.value = NO_SUGGESTIONS;
+        void list(wanted).then((isCurrent) => isCurrent && onKeyDown(event));
+        return;
+      }
       const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
       const current = suggestions.value[chosen.value];
       // A number after "#" matches any session, so Enter only accepts a suggestion found by its name.
       const isMeant = isInList.value || isNamed(current, trigger.value);
-      const isTaken = event.key === "Tab" || (event.key === "Enter" && !event.shiftKey && isMeant);
+      const isTaken = isEnding && (event.key === "Tab" || isMeant);
       if (step) {
         chosen.value = (chosen.value + step + suggestions.value.length) % suggestions.value.length;
         isInList.value = true;
@@ -227,8 +245,12 @@ function WritingField({ session, placeholder, rows, send }: FieldProps) {
       event.preventDefault();
       closeList();
       send();
-    } else if (event.key === "Enter" && (event.ctrlKey || event.metaKey) && !event.isComposing) {
-      // Ctrl+Enter inserts a line when it does not send; browsers don't do that by themselves.
+    } else if (
+      event.key === "Enter" &&
+      (event.ctrlKey || event.metaKey || event.defaultPrevented) &&
+      !event.isComposing
+    ) {
+      // Browsers insert no line for Ctrl+Enter, nor for an Enter that has waited for the list.
       event.preventDefault();
       insertText("\n");
     }
