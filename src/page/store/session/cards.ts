@@ -3,7 +3,7 @@ import type { PermissionRequest } from "../../../shared/interactions/interaction
 import type { SessionTimeline } from "../../../shared/protocol/agent-events.ts";
 import { findTool } from "./items.ts";
 import type { Card, Session } from "./session.ts";
-import type { ToolItem } from "./turn.ts";
+import type { ToolItem, Turn } from "./turn.ts";
 
 export function openCard(session: Session, card: Card): void {
   const others = session.cards.peek().filter(({ request }) => request.id !== card.request.id);
@@ -23,9 +23,13 @@ export function refuseTool(session: Session, requestId: string): void {
 /**
  * The tool call that a card is about. If the card does not name one, it is the waiting call with the same content.
  */
-export function toolOf(session: Session, request: PermissionRequest): ToolItem | undefined {
+export function toolOf(
+  session: Session,
+  request: PermissionRequest,
+  turns: readonly Turn[] = session.turns.peek(),
+): ToolItem | undefined {
   if (request.call?.callID) return findTool(session, request.call.callID);
-  const items = session.turns.peek().flatMap((turn) => turn.items.peek());
+  const items = turns.flatMap((turn) => turn.items.peek());
   const waiting = items.filter((item) => item.kind === "tool" && item.result.peek() === null);
   return callAskedFor(waiting as ToolItem[], request);
 }

@@ -179,7 +179,9 @@ function stateOf(session: Session, turn: Turn, item: ToolItem): StepState {
   if (result !== null) return "ran";
   // The turn ended while the tool ran or waited for permission.
   if (!turn.running.value) return "tried";
-  const isAbout = (card: Card) => card.kind === "permission" && toolOf(session, card.request) === item;
+  // A subagent's calls are not in the session's own turns.
+  const isAbout = ({ kind, request }: Card) =>
+    kind === "permission" && toolOf(session, request, request.subagent && [turn]) === item;
   return session.cards.value.some(isAbout) ? "asks" : "runs";
 }
 
