@@ -153,8 +153,8 @@ it("gives a busy computer a minute to open the window, but not a window that han
   const engine = (after: number) => {
     let hear = (_: object) => {};
     const session = {
-      on: (_: string, listener: typeof hear) => {
-        hear = listener;
+      on: (event: string, listener: typeof hear) => {
+        if (event === "Runtime.bindingCalled") hear = listener;
       },
       tell: () => {},
       send: async () => ({ result: { value: true } }),
