@@ -321,6 +321,8 @@ test("what was somebody else's is still theirs when later work has renamed and e
   host.write("data.raw", "the only copy\nof the data\n");
   await wait(50);
   const id = await runs("mv data.raw data.csv");
+  // Waits until the turn's last snapshot is taken.
+  await host.agent.planTurnRestore(id, 0);
   host.write("notes.md", "what the person wrote\nbetween the requests\n");
   await wait(50);
   await runs("mv data.csv final.csv; mv notes.md chapter.md; echo 1 | tee -a final.csv >> chapter.md", id, 1);
