@@ -79,6 +79,9 @@ async function retireTurn(
   const hooksEnded = run.hooks?.abort();
   const isDelegatedOnly = run.delegated && !run.sent && !authority.isClosing(id);
   run.cancelled = true;
+  session.stopped = run;
+  // Its subagents' last steps count for it too.
+  engine.workBetween.set(id, run.work);
   const abort = () => (child.alive ? acknowledgeAbort(child) : undefined);
   // The end of the turn refuses the open cards. An agent that isn't told first that it has to stop would then take the
   // next step.
@@ -94,6 +97,7 @@ async function retireTurn(
   stopChild(engine, child);
   // Wait for the subagents' commands, since files that they write while stopping belong to the turn too.
   await subagentsEnded;
+  engine.workBetween.delete(id);
   finishCheckpoint(engine, session, run);
   if (isDelegatedOnly) {
     takeBackUnsent(engine, session, run);

@@ -504,7 +504,11 @@ test("what a subagent that the person named had written when they stopped it", a
   const isThere = (name: string) => existsSync(join(host.cwd, name));
   host.script("slow", [{ tool: "write", args: { path: "a.txt", content: "1" } }, { wait: 60_000 }]);
   const { sessionId: id } = await host.agent.start(host.turn("@implement [[play:slow]]"));
-  await expect.poll(() => isThere("a.txt"), { timeout: 10_000 }).toBe(true);
+  // The host is so busy that it hasn't heard of the writing when the person stops the work.
+  while (!isThere("a.txt")) {
+    await new Promise((resolve) => setTimeout(resolve, 3));
+    for (const until = Date.now() + 100; Date.now() < until && !isThere("a.txt"); );
+  }
   await host.agent.cancel(id);
   await host.next("done");
   await runs("echo 1 > b.txt", id, 1);

@@ -58,6 +58,25 @@ export function handleFrame(engine: Engine, session: LiveSession, frame: Harness
   if (run && !run.completing) translate(engine, session, run, frame);
   // No turn is left that could ask the person, and the child would not take another prompt before it has an answer.
   else if (type === "extension_ui_request") session.child.send(uiCancel(str(frame.id)));
+  else if (session.stopped) noteLastSteps(engine, session, session.stopped, frame);
+}
+
+/** What an agent writes before it hears that it has to stop is still its turn's work. */
+function noteLastSteps(engine: Engine, session: LiveSession, run: TurnRun, frame: HarnessEventFrame): void {
+  const callId = asString(frame.toolCallId);
+  if (callId === null) return;
+  const name = str(frame.toolName);
+  if (frame.type === "tool_execution_start") {
+    toolBegins(engine, session, run, {
+      callId,
+      name,
+      args: asRecord(frame.args) ?? {},
+      previewEligible: false,
+    });
+  } else if (frame.type === "tool_execution_end") {
+    const paths = touchedPaths(name, undefined, frame.result);
+    toolEnds(engine, session, run, callId, { isError: frame.isError === true, paths, result: frame.result });
+  }
 }
 
 function isMemoryCurrent(engine: Engine, session: LiveSession): boolean {

@@ -26,6 +26,8 @@ export interface LiveSession {
   /** Distinguishes the parts of this child's messages from those of earlier children. */
   generation: number;
   run: TurnRun | undefined;
+  /** The turn that the person has stopped, while its agent may not have heard of it. */
+  stopped?: TurnRun;
   readonly cards: CardTable;
   /** The permissions that the person gave for the whole session, by grant key. */
   grants: Set<string>;
