@@ -173,6 +173,23 @@ test("an unchanged history is read from the agent once, and anew after each turn
   expect(child.sent("get_messages_page").length).toBe(3);
 });
 
+test("an answer that ended while the history was read is there at the next read", async () => {
+  host = new TestEngine();
+  const { id, child } = await host.start({ prompt: "one" });
+  const file = transcriptOf(host.registry.getEntry(id)?.raw) ?? "";
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, "one");
+  child.answer("get_messages_page", (_, { conversation }) => {
+    const messages = [...conversation.messages];
+    if (messages.length > 1) return { messages };
+    writeFileSync(file, "one, done");
+    child.say("done");
+    return { messages };
+  });
+  await host.engine.timeline(id);
+  expect((await host.engine.timeline(id)).entries).toMatchObject([{ text: "one" }, { text: "done" }]);
+});
+
 test("a request that the agent is still to get is in the history too, once", async () => {
   host = new TestEngine();
   const { id } = await host.idle(["one"]);

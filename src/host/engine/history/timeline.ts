@@ -85,7 +85,8 @@ async function replay(
   const entry = engine.registry.getEntry(sessionId);
   const idle = watchForTurns(session);
   const guard = () => assertCurrentMemory(engine, session);
-  // Noted before the read: a message that the agent takes up meanwhile may be missing in what is read.
+  // Noted before the read: what the agent adds or takes up meanwhile may be missing in what is read.
+  const stamp = entry && stampOf(entry);
   const { run } = session;
   const turns = new Map(engine.turns.read(sessionId));
   let records: unknown[];
@@ -120,8 +121,8 @@ async function replay(
   const own = run === session.run ? run?.recordedTurn : undefined;
   const isAtWork = isElsewhere || own !== undefined;
   const waiting = isAtWork ? waitingMessages(turns, Math.max(requests, (own ?? -1) + 1)) : [];
-  if (current && !isBusy) {
-    engine.histories.keep(sessionId, stampOf(current), { entries, ...(usage && { usage }) });
+  if (stamp && !isBusy) {
+    engine.histories.keep(sessionId, stamp, { entries, ...(usage && { usage }) });
   }
   return {
     entries,
