@@ -29,6 +29,8 @@ export type AgentEvent =
   /** The complete text of a part, which replaces its deltas. Notes of the host have no part. */
   | { type: "assistant-message"; text: string; partId?: string; synthetic?: true }
   | { type: "reasoning-message"; text: string; partId: string }
+  /** The agent had answered, and now goes on with what arrived meanwhile, such as a subagent's result. */
+  | { type: "answered" }
   | { type: "tool-start"; callId: string; name: string; args: Record<string, unknown> }
   | {
       type: "tool-end";

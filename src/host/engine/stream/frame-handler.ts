@@ -151,9 +151,12 @@ function messageStarted(engine: Engine, session: LiveSession, run: TurnRun, mess
   if (maxTurns !== undefined && run.modelTurns > maxTurns) stopAtTurnLimit(engine, session);
 }
 
-function takeUpSteering({ turns }: Engine, { id }: LiveSession, run: TurnRun, text: string): void {
+function takeUpSteering(engine: Engine, session: LiveSession, run: TurnRun, text: string): void {
+  const { turns } = engine;
+  const { id, lastToolCalls } = session;
   const taken = run.steering.find((message) => message.text === text);
   if (!taken) return;
+  if (run.modelTurns > 0 && lastToolCalls.length === 0) engine.emit(id, { type: "answered" }, run.turnId);
   taken.consumed = true;
   if (taken.recordedTurn !== undefined) turns.sent(id, taken.recordedTurn);
   run.steering = run.steering.filter((message) => message !== taken);

@@ -150,3 +150,17 @@ test("a call of a host tool that nobody serves is answered, in a turn and outsid
   ]);
   expect(host.engine.activeSessions(host.registry.readRegistry()).has(id)).toBe(false);
 });
+
+test("an answer is told from a remark when a message arrives before the agent goes on", async () => {
+  const call = { type: "toolCall", id: "c", name: "read", arguments: {} };
+  for (const content of ["first", "second"]) {
+    await host.engine.steer(id, content);
+    child.say("I look.", { stopReason: "toolUse", content: [call], ends: false });
+    if (content === "second") child.say("All is well.", { ends: false });
+    child.write({ type: "message_start", message: { role: "user", steering: true, content } });
+  }
+  child.say("That too.");
+  const told = events().flatMap((event) => (event.type === "assistant-message" ? event.text : event.type));
+  expect(told.slice(0, told.indexOf("answered")).at(-2)).toBe("All is well.");
+  expect(host.of("answered")).toHaveLength(1);
+});

@@ -14,7 +14,7 @@ import {
   type TextItem,
   type ToolItem,
 } from "./turn.ts";
-import { beginRun, endRun } from "./turn-run.ts";
+import { beginRun, endAnswer, endRun } from "./turn-run.ts";
 
 /** Applies an event of the agent to the session, and changes only what the event is about. */
 export function applyAgentEvent(session: Session, event: AgentEvent, now: number): void {
@@ -34,6 +34,9 @@ export function applyAgentEvent(session: Session, event: AgentEvent, now: number
       break;
     case "reasoning-message":
       wholeText(session, "thought", event.partId, event.text, now);
+      break;
+    case "answered":
+      endAnswer(lastTurn(session));
       break;
     case "tool-start":
       startTool(session, event, now);

@@ -188,6 +188,19 @@ test("the agent may say the same about each subagent's result", async () => {
   expect(shown(session)).toEqual([["First", ...said, ...said]]);
 });
 
+test("an answer stays one when the result of a subagent reaches the running agent", async () => {
+  const { sessions, send } = openWorkbench({ "sessions/timeline": { entries: [user(0, "First")] } });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  const say = (text: string) => ({ type: "assistant-message", partId: text, text }) as const;
+  const look = { type: "tool-start", callId: "c", name: "read", args: {} } as const;
+  await send("s1", running, say("I look."), look, say("All is well."), { type: "answered" });
+  await send("s1", { ...look, callId: "d" }, say("The review agrees."), ...done);
+  const items = session.turns.value[0]?.items.value ?? [];
+  const answers = items.flatMap((item) => (item.kind === "answer" && item.isFinal ? item.text.value : []));
+  expect(answers).toEqual(["All is well.", "The review agrees."]);
+});
+
 test("a message that waits for the running agent is shown by a window that has not sent it, in its place", async () => {
   const look: TimelineItem = { kind: "tool", partId: "t", tool: { callId: "c", name: "read", args: {} } };
   const waiting = [{ text: "Second", turnIndex: 1 }];

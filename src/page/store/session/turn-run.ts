@@ -43,9 +43,7 @@ export function endRun(session: Session, status: Exclude<TurnStatus, "running">,
   const last = turns.at(-1);
   if (last && status === "cancelled") note(session, { type: "cancelled" });
   if (last && status === "error") noteFailure(session, last);
-  // The text before it was the answer: a subagent's result may start the agent again, and its new text follows below.
-  const told = last?.items.peek().findLast((item) => item.kind === "answer");
-  if (told?.kind === "answer") told.isFinal = true;
+  if (last) endAnswer(last);
   for (const running of turns) {
     for (const item of running.items.peek()) if (isText(item)) finishText(item, now);
     running.running.value = false;
@@ -53,6 +51,12 @@ export function endRun(session: Session, status: Exclude<TurnStatus, "running">,
   }
   session.arrived = [];
   session.parts.clear();
+}
+
+/** The last text was the answer: a subagent's result may let the agent go on, and its new text follows below. */
+export function endAnswer(turn: Turn): void {
+  const told = turn.items.peek().findLast((item) => item.kind === "answer");
+  if (told?.kind === "answer") told.isFinal = true;
 }
 
 /** An error right before the end is the reason for the end. */
