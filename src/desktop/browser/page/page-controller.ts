@@ -294,6 +294,8 @@ export class PageController {
     for (let attempt = 0; attempt < CHECK_ATTEMPTS; attempt++) {
       await pause(SETTLE_MS);
       if (await this.#link.run(frame, isChecked, [target.ref, checked], signal)) return;
+      // Many pages draw the box anew when it changes. Reading the page gives the new one the reference.
+      await this.#read(signal);
     }
     throw new Error("Checkbox did not reach the requested state");
   }

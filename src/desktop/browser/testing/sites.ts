@@ -10,7 +10,7 @@ const PAGES: Record<string, string> = {
     <label>Cor <select id=colour><option>Azul<option>Verde<option disabled>Cinza</select></label>
     <label>Dia <input type=date></label>
     <label>Preço <input type=number></label>
-    <label><input type=checkbox id=news> Novidades</label>
+    <label><input type=checkbox id=news onchange="this.replaceWith(this.cloneNode())"> Novidades</label>
     <label>Arquivo <input type=file id=file></label>
     <input type=button value=Enviar onclick="document.title = [who.value, colour.value, news.checked].join()">
     <p hidden>invisível</p>
