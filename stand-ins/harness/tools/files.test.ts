@@ -163,6 +163,13 @@ test("one file with very long lines takes nothing from a search but itself", asy
   ]);
 });
 
+test("of a very long line a search shows the part that it has found", async () => {
+  const { said } = workIn({ "all.min.js": `${"é();".repeat(9000)}needle(1);${"f();".repeat(9000)}` });
+  expect(await said("grep", { pattern: "need.e" })).toMatch(
+    /^all.min.js:1: …[é();]{250}needle\(1\);[f();]{240}…$/,
+  );
+});
+
 test("a line's end is found before Windows line ends, and submodules may be included by default", async () => {
   const { cwd, said } = workIn({ "a.cs": "use needle;\r\nneedle; x\r\n" });
   execFileSync("git", ["init", "--quiet"], { cwd });

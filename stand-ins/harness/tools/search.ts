@@ -178,7 +178,16 @@ async function matchingLines(pattern: string, kind: "P" | "E", locale: string, s
   const { how, paths, folder, ignoresCase, signal } = search;
   // Git takes each line as a pattern of its own.
   const expression = kind === "P" ? pattern.replace(/^|\n/g, (start) => start + ANY_LINE_END) : pattern;
-  const words = [`-znI${kind}`, ...how, ...(ignoresCase ? ["-i"] : []), "-e", expression, "--", ...paths];
+  const words = [
+    `-znI${kind}`,
+    "--column",
+    ...how,
+    ...(ignoresCase ? ["-i"] : []),
+    "-e",
+    expression,
+    "--",
+    ...paths,
+  ];
   const { program, args, env } = quietGit([...OWN_SETTINGS, "grep", ...words]);
   const child = spawn(program, args, {
     ...{ cwd: folder, env: { ...env, LC_ALL: locale }, signal, stdio: ["ignore", "pipe", "pipe"] },
@@ -194,16 +203,25 @@ async function matchingLines(pattern: string, kind: "P" | "E", locale: string, s
   // Reads each byte as one character, since the encoding may differ between files.
   child.stdout.setEncoding("latin1");
   for await (const line of createInterface({ input: child.stdout })) {
-    const [name = "", number, ...text] = line.split("\0").map((part) => Buffer.from(part, "latin1"));
+    const [name = "", number, column, ...text] = line.split("\0").map((part) => Buffer.from(part, "latin1"));
     // The line contained a carriage return, and this is its rest.
     if (number === undefined) continue;
-    const said = fileText(Buffer.concat(text)).slice(0, MAX_LINE);
+    const said = aroundMatch(Buffer.concat(text), Number(column) - 1);
     hits.push({ file: join(folder, name.toString()), rest: `${number}: ${said}` });
     if (hits.length > MAX_HITS) break;
   }
   child.kill();
   await ended;
   return { hits, complaint: complaint.replaceAll(ANY_LINE_END, "").trim() };
+}
+
+/** The part of a long line with the match, which begins at this byte. */
+function aroundMatch(line: Buffer, match: number): string {
+  const text = fileText(line);
+  if (text.length <= MAX_LINE) return text;
+  const start = Math.max(0, fileText(line.subarray(0, match)).length - MAX_LINE / 2);
+  const end = start + MAX_LINE;
+  return `${start > 0 ? "…" : ""}${text.slice(start, end)}${end < text.length ? "…" : ""}`;
 }
 
 type Look<Found> = (place: Place, pattern: string, signal: AbortSignal) => Promise<Found[]>;
