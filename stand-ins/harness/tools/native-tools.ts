@@ -122,7 +122,10 @@ export const NATIVE_TOOLS: readonly NativeTool[] = [
           // Many models give no status to what is still to be done, or number the steps.
           items: {
             type: "object",
-            properties: { text: text("The step."), status: { enum: ["pending", "active", "done"] } },
+            properties: {
+              text: text("The step."),
+              status: { type: "string", enum: ["pending", "active", "done"] },
+            },
             required: ["text"],
           },
         },
