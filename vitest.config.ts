@@ -29,7 +29,6 @@ export default defineConfig({
   define: buildConstants(),
   test: {
     setupFiles: "scripts/patient-tests.ts",
-    expect: { poll: { timeout: 40_000, interval: 10 } },
     sequence: { sequencer: SlowFirst },
     projects: [
       {

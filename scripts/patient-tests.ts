@@ -1,4 +1,4 @@
-import { vi } from "vitest";
+import { expect, vi } from "vitest";
 
 /** Only what hangs takes this long, also on a busy machine: a test's own limit counts when it is longer. */
 const LIMIT_MS = 40_000;
@@ -14,3 +14,6 @@ const patiently = (limit: Limit = {}) => {
 const { waitFor, waitUntil } = vi;
 vi.waitFor = (check, limit) => waitFor(check, patiently(limit));
 vi.waitUntil = (check, limit) => waitUntil(check, patiently(limit));
+
+const { poll } = expect;
+expect.poll = (check, limit) => poll(check, { ...limit, ...patiently(limit) });

@@ -93,6 +93,9 @@ else {
 }
 `;
 
+/** A machine with much to do starts and ends programs slowly. */
+const LATEST_MS = 40_000;
+
 interface Source {
   url: string;
   /** Arguments for Node.js that start the flood as lines. */
@@ -109,7 +112,7 @@ function connector(type: "http" | "sse", path: string) {
   return async ({ url, signal }: Source) => {
     const closing = new AbortController();
     signal.addEventListener("abort", () => closing.abort(new Error("over")));
-    const options = { timeout: 5000, stringIds: false, closing };
+    const options = { timeout: LATEST_MS, stringIds: false, closing };
     const transport = await networkTransport({ type, url: `${url}${path}` }, {}, options);
     await transport.request("tools/list");
   };
@@ -122,7 +125,7 @@ export const DOORS: Readonly<Record<string, (source: Source) => unknown>> = {
     askAccountService(boundedFetch, `${url}/get-session`, {
       headers: { accept: "*/*" },
     }),
-  "a model's answer to one question": (source) => completeText(endpointOf(source), question, 5000),
+  "a model's answer to one question": (source) => completeText(endpointOf(source), question, LATEST_MS),
   "a model's answer in chat": async ({ signal }) => {
     let end = () => {};
     const ended = new Promise<void>((resolve) => {
@@ -177,7 +180,7 @@ export const DOORS: Readonly<Record<string, (source: Source) => unknown>> = {
   "a connector that is a program": async ({ args, folder, signal }) => {
     const closing = new AbortController();
     signal.addEventListener("abort", () => closing.abort(new Error("over")));
-    const options = { timeout: 5000, stringIds: false, closing };
+    const options = { timeout: LATEST_MS, stringIds: false, closing };
     const server = { command: process.execPath, args };
     await stdioTransport(server, folder, process.env as Record<string, string>, options).request(
       "tools/list",
@@ -212,9 +215,6 @@ export const DOORS: Readonly<Record<string, (source: Source) => unknown>> = {
     );
   },
 };
-
-/** A machine with much to do starts programs slowly. */
-const LATEST_MS = 20_000;
 
 /** How long this thread has worked. Where the system doesn't say it, the time that passes has to do. */
 function workedMs(): number {
@@ -268,7 +268,7 @@ export async function longestWait(
       throw new Error(`The flood reached ${statSync(arrived).size} of ${doors.join(", ")}.`);
     over.abort(new Error("The flood is over."));
     server.kill("SIGKILL");
-    await Promise.race([Promise.all(passed), delay(3000, undefined, { ref: false })]);
+    await Promise.race([Promise.all(passed), delay(LATEST_MS, undefined, { ref: false })]);
     if (open.size > 0) throw new Error(`No end of ${[...open].join(", ")}.`);
   } finally {
     over.abort();

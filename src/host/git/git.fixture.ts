@@ -1,6 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { appendFileSync, mkdirSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { vi } from "vitest";
 import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 
 /** Creates a repository with these files in one commit. */
@@ -29,4 +30,17 @@ export function commitAll(root: string, message: string): void {
 
 export function git(root: string, ...args: string[]): string {
   return execFileSync("git", args, { cwd: root, encoding: "utf8", stdio: ["ignore", "pipe", "pipe"] }).trim();
+}
+
+/**
+ * From now on, time limits of this length run out when the answered function is called and finds something ready: so no
+ * machine is too slow for what comes before.
+ */
+export function limitThatRunsOut(limitMs: number): (isReady: () => boolean) => Promise<void> {
+  const timers = vi.spyOn(globalThis, "setTimeout");
+  return async (isReady) => {
+    await vi.waitUntil(isReady);
+    for (const [end, after] of timers.mock.calls) if (after === limitMs) end();
+    timers.mockRestore();
+  };
 }

@@ -57,17 +57,17 @@ test("a client learns little of this machine", () => {
   expect(remoteClientEnvironment("docker", environment)).toEqual({ Path: "/bin", DOCKER_HOST: "tcp://one" });
 });
 
-test.each([
+test.each<[script: string, reason: string, timeoutMs?: number]>([
   ["echo yes; echo no >&2; exit 3", "Remote command failed (3): no"],
   [
     "echo This account is not available.; exit 1",
     "Remote command failed (1): This account is not available.",
   ],
   ["head -c 2000000 /dev/zero | tr '\\0' x; sleep 9", "Remote command output exceeded its limit"],
-  ["sleep 9", "Remote command timed out"],
-])("%s", async (script, reason) => {
+  ["sleep 9", "Remote command timed out", 100],
+])("%s", async (script, reason, timeoutMs = 60_000) => {
   const child = spawnCommand({ command: "sh", args: ["-c", script] });
-  await expect(collectProcess(child, { timeoutMs: 1000 })).rejects.toThrow(reason);
+  await expect(collectProcess(child, { timeoutMs })).rejects.toThrow(reason);
 });
 
 test("which hosts can be used", () => {

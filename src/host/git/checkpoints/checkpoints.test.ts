@@ -19,7 +19,7 @@ import { setTimeout as delay } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { setLogSink } from "../../diagnostics/log.ts";
 import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
-import { commitAll, git, temporaryRepository, writeFiles } from "../git.fixture.ts";
+import { commitAll, git, limitThatRunsOut, temporaryRepository, writeFiles } from "../git.fixture.ts";
 import { touchedPaths } from "../touched-paths.ts";
 import { captureCheckpoint, dropCheckpoints, prepareCheckpoint } from "./checkpoint-capture.ts";
 import { applyRestore } from "./checkpoint-restore.ts";
@@ -679,11 +679,11 @@ PATH='${process.env.PATH}' exec git "$@"
 `;
     writeFileSync(join(programs, "git"), script, { mode: 0o755 });
     vi.stubEnv("PATH", `${programs}${delimiter}${process.env.PATH}`);
-    const timers = vi.spyOn(globalThis, "setTimeout");
+    const runOut = limitThatRunsOut(CAPTURE_TIMEOUT_MS);
     const first = captureCheckpoint(root, "session", "1");
-    await expect.poll(() => existsSync(stuck), { timeout: 10_000 }).toBe(true);
-    for (const [end, after] of timers.mock.calls) if (after === CAPTURE_TIMEOUT_MS) end();
+    await runOut(() => existsSync(stuck));
     expect(await first).toBeNull();
+    const timers = vi.spyOn(globalThis, "setTimeout");
     // After a good snapshot, the next one gets all the time again.
     for (const [turn, timeout] of [CAPTURE_TIMEOUT_MS / 2, CAPTURE_TIMEOUT_MS].entries()) {
       timers.mockClear();

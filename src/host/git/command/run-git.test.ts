@@ -5,6 +5,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
 import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
+import { limitThatRunsOut } from "../git.fixture.ts";
 import { failure, timedOutWhy } from "./git-failure.ts";
 import { gitProgram, runGit } from "./run-git.ts";
 import { stopProcessTree } from "./stop-process-tree.ts";
@@ -93,10 +94,18 @@ test("truncated output lets git run to its end, but endless errors do not", asyn
   expect(stopped).toMatchObject({ ok: false, overflowed: true });
 });
 
+/** Runs git until it has made a file, when its time is over. */
+async function outOfTime(folder: string, environment: Record<string, string>, file: string) {
+  const runOut = limitThatRunsOut(60_000);
+  const result = runGit([], folder, 60_000, environment, { killProcessGroup: true });
+  await runOut(() => existsSync(join(folder, file)));
+  return result;
+}
+
 test("a time-out stops what git started as well", async () => {
   const stubborn = `(trap '' TERM; for i in $(seq 60); do echo >>"$0.alive"; sleep 0.05; done) & sleep 30`;
   const { folder, environment } = fakeGit(stubborn);
-  const result = await runGit([], folder, 100, environment, { killProcessGroup: true });
+  const result = await outOfTime(folder, environment, "git.alive");
   expect(result).toMatchObject({ ok: false, timedOut: true });
   const alive = () => statSync(join(folder, "git.alive")).size;
   const before = alive();
@@ -105,9 +114,9 @@ test("a time-out stops what git started as well", async () => {
 });
 
 test("a hook that takes too long brings back what it had set aside", async () => {
-  const hook = `echo work >"$0.txt"; mv "$0.txt" "$0.aside"; trap 'mv "$0.aside" "$0.txt"; exit 1' INT; sleep 30`;
+  const hook = `echo work >"$0.txt"; trap 'mv "$0.aside" "$0.txt"; exit 1' INT; mv "$0.txt" "$0.aside"; sleep 30`;
   const { folder, environment } = fakeGit(hook);
-  const result = await runGit([], folder, 300, environment, { killProcessGroup: true });
+  const result = await outOfTime(folder, environment, "git.aside");
   expect(result).toMatchObject({ ok: false, timedOut: true });
   expect(existsSync(join(folder, "git.txt"))).toBe(true);
 });
