@@ -62,7 +62,9 @@ const { sessionId } = (await bridge.handle("agent/start", {
   ...(known && { sessionId: known }),
 })) as { sessionId: string };
 const run = () => bridge.agent.listSubagentRuns(sessionId)[0];
-while (ended === 0 || ["pending", "delivering"].includes(run()?.delivery.state ?? "pending")) await delay(10);
+const isOver = () => ended > 0 && !["pending", "delivering"].includes(run()?.delivery.state ?? "pending");
+// The conversation may hold the result long before the moment comes, when the agent is slow to answer it.
+while (killed !== "" || !isOver()) await delay(10);
 const conversation = readFileSync(str(getEntry(sessionId)?.raw?.[SESSION_FILE_KEY]), "utf8");
 const marker = deliveryMarker(run()?.delivery.id ?? "");
 process.send?.({ state: run()?.delivery.state, times: conversation.split(marker).length - 1 });
