@@ -9,6 +9,8 @@ export interface Machine {
   platform: NodeJS.Platform;
   environment: NodeJS.ProcessEnv;
   home: string;
+  /** How long the system's index may take to find an application. */
+  searchLimitMs?: number;
 }
 
 /** How to open a folder with an application. */
@@ -32,11 +34,11 @@ export async function findApplication(
 async function findBundle(
   bundles: string[],
   name: string | undefined,
-  { environment, home }: Machine,
+  { environment, home, searchLimitMs = SEARCH_LIMIT_MS }: Machine,
 ): Promise<string | undefined> {
   for (const bundle of bundles) {
     const query = `kMDItemCFBundleIdentifier == "${bundle}"`;
-    const options = { timeout: SEARCH_LIMIT_MS, env: environment };
+    const options = { timeout: searchLimitMs, env: environment };
     const found = await promisify(execFile)("mdfind", ["-onlyin", "/", query], options).catch(
       () => undefined,
     );

@@ -22,7 +22,8 @@ function on(platform: NodeJS.Platform) {
     return "";
   };
   const { system } = createFakeShell({ system: { openPath, fileIcon: async (path) => `data:${path}` } });
-  const apps = new FolderApps(system, { platform, environment: { PATH: folder }, home: folder });
+  const machine = { platform, environment: { PATH: folder }, home: folder, searchLimitMs: 60_000 };
+  const apps = new FolderApps(system, machine);
   return { apps, opened };
 }
 
