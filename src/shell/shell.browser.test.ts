@@ -527,6 +527,27 @@ describe.skipIf(!browser)("the shell over a browser", () => {
         ask.mockClear();
       }
 
+      // A page that saves files without end must leave a way out.
+      const save = `Object.assign(document.createElement("a"), { href: "data:,x", download: "x" }).click()`;
+      const saveMany = () =>
+        session?.send("Runtime.evaluate", {
+          expression: `new Promise((done) => { let left = 5; const go = () => { ${save}; left-- ? setTimeout(go, 50) : done(); }; go(); })`,
+          awaitPromise: true,
+        });
+      let answer = (_: string | false) => {};
+      ask.mockImplementation(() => new Promise((resolve) => (answer = resolve)));
+      await saveMany();
+      expect(ask).toHaveBeenCalledTimes(1);
+      answer("");
+      await saveMany();
+      expect(ask.mock.calls.slice(1)).toEqual([
+        [expect.objectContaining({ silence: "Don't tell me again" }), expect.anything()],
+      ]);
+      answer(false);
+      await saveMany();
+      expect(ask).toHaveBeenCalledTimes(2);
+      ask.mockReset();
+
       window.page.focus();
       await soon(() => expect(window.page.focused).toBe(true));
       ask.mockResolvedValueOnce("ana\nwrong").mockResolvedValueOnce("ana\nkey");

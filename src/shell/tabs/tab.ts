@@ -101,6 +101,8 @@ export class Tab implements TabView {
   #strays: StrayPress[] = [];
   /** The number of questions from the page since the application's last navigation. */
   #questions = 0;
+  /** Whether a question of the page stands over the window. Several would lie one above the other. */
+  #isAsking = false;
   #isSilenced = false;
   /** Whether the application is starting a navigation now. */
   #isLed = false;
@@ -362,8 +364,11 @@ export class Tab implements TabView {
     // If the person types elsewhere in the window, their text would go into the question's field, and Enter would
     // send it to the page.
     const isElsewhere = typist !== this.page && typist?.focused === true;
-    if (!isLed && (!isInSight || isElsewhere || this.#isSilenced)) return null;
-    const answer = await ask(question, ++this.#questions > 1);
+    if (!isLed && (!isInSight || isElsewhere || this.#isSilenced || this.#isAsking)) return null;
+    this.#isAsking = true;
+    const answer = await ask(question, ++this.#questions > 1).finally(() => {
+      this.#isAsking = false;
+    });
     // The navigation goes on, and may lead to another question.
     if (typeof answer === "string") return answer;
     if (isLed) this.#isLed = false;

@@ -426,6 +426,8 @@ function drawnQuestion(
   portuguese: boolean,
 ): Question {
   const say = (inPortuguese: string, inEnglish: string) => (portuguese ? inPortuguese : inEnglish);
+  // The way out of a page that asks without end.
+  const silence = isRepeated && { silence: say("Não perguntar mais", "Don't ask again") };
   if (kind === "beforeunload") {
     return {
       title: say(`Sair de ${site}?`, `Leave ${site}?`),
@@ -455,6 +457,7 @@ function drawnQuestion(
       login: { name: say("Nome de usuário", "User name"), password: say("Senha", "Password") },
       accept: say("Entrar", "Sign in"),
       cancel: say("Cancelar", "Cancel"),
+      ...silence,
     };
   }
   if (kind === "download") {
@@ -465,6 +468,7 @@ function drawnQuestion(
         "Pages can only be looked at here. To download the file, open this page in your browser.",
       ),
       accept: "OK",
+      ...(isRepeated && { silence: say("Não avisar mais", "Don't tell me again") }),
     };
   }
   return {
@@ -473,7 +477,7 @@ function drawnQuestion(
     ...(kind === "prompt" && { field }),
     accept: "OK",
     ...(kind !== "alert" && { cancel: say("Cancelar", "Cancel") }),
-    ...(isRepeated && { silence: say("Não perguntar mais", "Don't ask again") }),
+    ...silence,
   };
 }
 
