@@ -261,7 +261,10 @@ export function overlays(style: string): void {
         const own = tree;
         /** Takes the focus back when a page that has just loaded takes it, even if that page asks the question. */
         const keep = () => {
-          if (tree === own && !own.activeElement) (input ?? yes).focus();
+          const hold = () => tree === own && !own.activeElement && (input ?? yes).focus();
+          hold();
+          // The second press of a double click moves the keyboard into the page only after this event.
+          setTimeout(hold, 100);
         };
         layer.className += " dim";
         layer.addEventListener("mousedown", (event) => event.target === layer && event.preventDefault());
