@@ -198,6 +198,17 @@ test("what the session's subagents and commands changed is ticked, and after the
   expect(await picked()).toEqual(["b"]);
 });
 
+test("files for which a message was written stay in the commit when the agent begins to change others", async () => {
+  const { state, host } = repository();
+  state.paths = ["mine"];
+  const changes = createChanges(host, newSession("d", "s", "/r"), createLayout(undefined, undefined));
+  await changes.read();
+  changes.message.value = "Mend the queue";
+  Object.assign(state, { paths: ["mine", "agent's"], bySession: ["agent's"] });
+  await changes.read();
+  expect(changes.selection.value.map(({ path }) => path)).toEqual(["mine", "agent's"]);
+});
+
 test("a commit whose answer was lost with the connection is not a failure once it is seen", async () => {
   const { state, host } = repository();
   const changes = createChanges(host, newSession("d", "s", "/r"), createLayout(undefined, undefined));

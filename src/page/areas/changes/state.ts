@@ -146,6 +146,21 @@ export function createChanges(host: Host, session: Session, drafts: KeptDrafts):
     return new Set(own.size > 0 ? paths.filter((path) => own.has(path)) : paths);
   });
 
+  const selection = computed(() =>
+    (scope.value?.changes ?? [])
+      .filter(({ path }) => decided.value.get(path) ?? suggested.value.has(path))
+      .map((change) => ({ path: change.path, source: versionOf(change) })),
+  );
+  const pick = (paths: readonly string[], isPicked: boolean) => {
+    decided.value = new Map([...decided.peek(), ...paths.map((path) => [path, isPicked] as const)]);
+  };
+  const hasMessage = computed(() => message.value !== "");
+  // The person writes the message for what is included then: it stays so when the session changes its first files.
+  effect(() => {
+    const included = selection.peek().map(({ path }) => path);
+    if (hasMessage.value) pick(included, true);
+  });
+
   const defaultBranch = computed(() => {
     const found = pullRequestOf(host, session).found.value;
     return found?.available ? found.defaultBranch : undefined;
@@ -241,11 +256,7 @@ export function createChanges(host: Host, session: Session, drafts: KeptDrafts):
         asked.value = { step, isBusy: false, problem: errorMessage(error) };
       }
     },
-    selection: computed(() =>
-      (scope.value?.changes ?? [])
-        .filter(({ path }) => decided.value.get(path) ?? suggested.value.has(path))
-        .map((change) => ({ path: change.path, source: versionOf(change) })),
-    ),
+    selection,
     read,
     watch() {
       watchers++;
@@ -255,9 +266,7 @@ export function createChanges(host: Host, session: Session, drafts: KeptDrafts):
         if (asked.peek()?.isBusy === false) asked.value = null;
       };
     },
-    pick(paths, isPicked) {
-      decided.value = new Map([...decided.value, ...paths.map((path) => [path, isPicked] as const)]);
-    },
+    pick,
     chooseVersion(path, source) {
       versions.value = new Map([...versions.value, [path, source]]);
     },
