@@ -25,7 +25,7 @@ const FLUSHED_AT_ONCE = 100;
  */
 export async function applyRestore(
   { commit, repoRoot }: CapturedCheckpoint,
-  plan: Pick<RestorePlan, "restored" | "deleted" | "moved" | "renamed">,
+  plan: Pick<RestorePlan, "restored" | "deleted" | "moved" | "renamed" | "madeFolders">,
   plannedAt = Number.POSITIVE_INFINITY,
 ): Promise<{ failed: string[] }> {
   const failed = new Set<string>();
@@ -90,6 +90,7 @@ export async function applyRestore(
   );
   for (const path of blocked ?? []) failed.add(path);
   await restore(free ?? []);
+  for (const folder of plan.madeFolders?.toReversed() ?? []) removeIfEmpty(join(repoRoot, folder));
   await snapshot?.remove();
   return { failed: [...failed] };
 }
@@ -137,6 +138,10 @@ async function removeEmptyFolders(folder: string): Promise<void> {
     // Empty folders inside `.git` are needed by git.
     if (entry.isDirectory() && entry.name !== ".git") await removeEmptyFolders(join(folder, entry.name));
   }
+  removeIfEmpty(folder);
+}
+
+function removeIfEmpty(folder: string): void {
   try {
     rmdirSync(folder);
   } catch {

@@ -143,6 +143,22 @@ test("files, folders and links that took each other's place", async () => {
   expect(outcome.failed).toEqual(["kept"]);
 });
 
+test("the folders that the work has made go with their files, and an empty one from before stays", async () => {
+  const root = temporaryRepository({ a: "a", ".gitignore": "*.log\n" });
+  mkdirSync(join(root, "uploads"));
+  await delay(50);
+  await undo(root, () =>
+    writeFiles(root, {
+      "site/img/logo": "",
+      "site/new": "",
+      "uploads/new": "",
+      "log/x.log": "",
+      "log/y": "",
+    }),
+  );
+  expect(readdirSync(root).sort()).toEqual([".git", ".gitignore", "a", "log", "uploads"]);
+});
+
 test.skipIf(process.platform === "win32")("a private file comes back as one", async () => {
   const root = temporaryRepository({ tracked: "1", team: "1" });
   writeFiles(root, { key: "1", gone: "1", notes: "1" });

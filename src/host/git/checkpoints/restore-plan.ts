@@ -1,4 +1,6 @@
 import { join, posix } from "node:path";
+import { foldersAbove } from "../../files/folders-above.ts";
+import { filterInTurns } from "../../waiting/in-turns.ts";
 import type { CapturedCheckpoint } from "./checkpoint-capture.ts";
 import { differencesFrom, presentTree } from "./compare-snapshots.ts";
 import { repoPaths } from "./git-paths.ts";
@@ -13,6 +15,8 @@ import type { WorkingTree } from "./working-tree.ts";
 export interface RestorePlan {
   restored: string[];
   deleted: string[];
+  /** The folders that the work has made for deleted files, the outermost first: they go too if nothing else is in them. */
+  madeFolders?: readonly string[];
   unchanged: string[];
   /** Changed files that are left as they are: git ignores or can't store them, or they are repositories. */
   leftOut: string[];
@@ -79,6 +83,8 @@ export async function planRestore(
     const oldName = oldNames.get(differences.get(path)?.now?.id);
     return oldName === undefined ? [] : [[path, oldName]];
   });
+  const isMade = (folder: string) => (entryAt(join(repoRoot, folder))?.birthtimeMs ?? 0) >= since;
+  const madeFolders = await filterInTurns([...new Set(deleted.flatMap(foldersAbove))], isMade);
   const places = await changedPlaces(repoRoot, commit, missingThen, [...missing], since);
   const leftOut = [
     ...those("leftOut").filter((path) => !isLeftOut(path, places)),
@@ -89,6 +95,7 @@ export async function planRestore(
     ...{ restored, deleted, unchanged: those("unchanged", "leftOut"), leftOut },
     ...(moved.length > 0 && { moved: new Map(moved) }),
     ...(renamed.length > 0 && { renamed: new Map(renamed) }),
+    ...(madeFolders.length > 0 && { madeFolders }),
   };
 }
 
