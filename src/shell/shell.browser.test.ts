@@ -437,6 +437,9 @@ describe.skipIf(!browser)("the shell over a browser", () => {
     it("ask once before text in them is lost with the application, without being left", async () => {
       const { frame } = window as unknown as { frame: Frame };
       const ask = vi.spyOn(frame.overlays, "ask").mockResolvedValue(null);
+      await letGo();
+      window.page.focus();
+      await soon(() => expect(tab.page.focused).toBe(false));
       await tab.page.load(`${origin}/one`);
       expect(await shell.mayQuit()).toBe(true);
       const session = tab.debugger();
@@ -445,6 +448,16 @@ describe.skipIf(!browser)("the shell over a browser", () => {
       await session.send("Runtime.evaluate", { expression, userGesture: true });
       // An agent's text is no reason to stay.
       expect(await shell.mayQuit()).toBe(true);
+      // The person has been in the page, and writes to the agent now.
+      for (const type of ["mousePressed", "mouseReleased"] as const) {
+        const click = { type, x: 5, y: 5, button: "left", clickCount: 1 } as const;
+        await (tab.page as ShellPage).view?.session.send("Input.dispatchMouseEvent", click);
+      }
+      await soon(() => expect(tab.page.focused).toBe(true));
+      window.page.focus();
+      await soon(() => expect(tab.page.focused).toBe(false));
+      expect(await shell.mayQuit()).toBe(false);
+      ask.mockClear();
       const detached = new Promise<void>((resolve) => session.onDetach(resolve));
       session.detach();
       await detached;
@@ -459,6 +472,7 @@ describe.skipIf(!browser)("the shell over a browser", () => {
       tab.setState("shown");
       await tab.page.load(`${origin}/two`);
       ask.mockRestore();
+      await drive();
     });
 
     it("ask before text in them is lost, but not for an agent, and are silent when told so", async () => {

@@ -85,7 +85,9 @@ export function applicationMenu(host: MenuHost): Submenu[] {
     SEPARATOR,
     { ...intent(ShellCopy.menuOpenFolder(), { kind: "chooseFolder" }, "CmdOrCtrl+O"), claimsKeys: true },
     SEPARATOR,
-    standard("close", ShellCopy.menuCloseWindow(), "CmdOrCtrl+W", (window) => window.close()),
+    standard("close", ShellCopy.menuCloseWindow(), "CmdOrCtrl+W", async (window) => {
+      if (await shell.mayQuit()) window.close();
+    }),
     SEPARATOR,
     { ...intent(ShellCopy.menuSignOut(), { kind: "signOut" }), enabled: host.isSignedIn() },
     ...(platform === "darwin" ? [] : [quit]),

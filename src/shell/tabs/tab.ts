@@ -98,6 +98,8 @@ export class Tab implements TabView {
   #loan: Promise<() => Promise<unknown>> | undefined;
   #borrowers = 0;
   #driver: Session | undefined;
+  /** Whether the person has been in the document, so that text in it may be theirs. */
+  #isVisited = false;
   #strays: StrayPress[] = [];
   /** The number of questions from the page since the application's last navigation. */
   #questions = 0;
@@ -116,6 +118,7 @@ export class Tab implements TabView {
     this.page = new ShellPage({
       id: options.id,
       onFocus: () => {
+        this.#isVisited ||= this.page.focused;
         if (this.#driver && !this.page.focused) this.#pretend(true);
         // The keyboard comes back from outside of the window's pages, such as from the engine's question.
         const returns = this.page.focused && this.#window.typist === this.page;
@@ -154,7 +157,9 @@ export class Tab implements TabView {
       },
     });
     this.page.on("committed", ({ mainFrame, sameDocument }) => {
-      if (mainFrame && !sameDocument) this.#isLed = false;
+      if (!mainFrame || sameDocument) return;
+      this.#isLed = false;
+      this.#isVisited = this.page.focused;
     });
     this.page.on("loading", (isLoading) => isLoading || this.#logIn(options.ask));
     this.#stopFollowing = options.window.on("resize", () => this.#state === "painted" && this.#place());
@@ -336,8 +341,8 @@ export class Tab implements TabView {
 
   /** The site of the page if the person has written in it and it would ask before it is left; else "". */
   async unsavedSite(): Promise<string> {
-    // An agent may leave a page with unsaved text without being asked.
-    if (this.#driver && !this.page.focused) return "";
+    // What only an agent has written may get lost.
+    if (this.#driver && !this.#isVisited) return "";
     const asked = [...this.page.frames].map((session) =>
       within(
         session.send("Runtime.evaluate", { expression: scriptText(asksToStay), returnByValue: true }),
