@@ -337,6 +337,20 @@ test("a sparse checkout, and one that minds its line endings, have checkpoints t
   expect(plan).toMatchObject({ restored: ["in/a"], deleted: ["out/new"] });
 });
 
+test("a file renamed only in its case gets its name back in a project that was copied from a Mac", async () => {
+  const root = temporaryRepository({ "button.tsx": "one\n" });
+  git(root, "config", "core.ignoreCase", "true");
+  const rename = () => {
+    renameSync(join(root, "button.tsx"), join(root, "Button.tsx"));
+    writeFiles(root, { "Button.tsx": "two\n" });
+  };
+  expect((await undo(root, rename)).outcome).toEqual({ failed: [] });
+  expect(readdirSync(root)).toEqual([".git", "button.tsx"]);
+  rename();
+  await undo(root, () => writeFiles(root, { "Button.tsx": "three\n" }));
+  expect(read(root, "Button.tsx")).toBe("two\n");
+});
+
 test("a change right after the index was written, of the same size, is in the checkpoint", async () => {
   const root = temporaryRepository({ a: "old" });
   git(root, "config", "core.checkStat", "minimal");

@@ -80,10 +80,13 @@ export async function commitWorkingTree(
   // A folder from elsewhere may name any program as a filter. Where that can't be prevented, nothing is stored.
   const filtersOff = await ownFiltersOff(repository).catch(() => null);
   if (!filtersOff) return null;
+  // A project that was copied from a Mac or from Windows still has that system's setting. Where the drive tells "a" from
+  // "A", git would then take both for one file.
+  const namesAsStored = `core.ignoreCase=${existsSync(join(commonGitDir, "HeAd"))}`;
   const git: IndexedGit = async (args, options, environment) => {
     // Warnings about line endings are meant for the person's own commits. A part of a split index would stay behind in
     // the git folder, where the commands with a folder of their own don't find it.
-    const settings = ["core.safecrlf=false", "core.splitIndex=false", ...filtersOff];
+    const settings = ["core.safecrlf=false", "core.splitIndex=false", namesAsStored, ...filtersOff];
     const quiet = [...settings.flatMap((setting) => ["-c", setting]), ...args];
     const own = { GIT_LFS_SKIP_SMUDGE: "1", GIT_INDEX_FILE: index, ...environment };
     const began = Date.now();
