@@ -37,6 +37,8 @@ test("two of five changed files become a commit, a pull request and work for the
   chmodSync(join(project, ".git/hooks/pre-commit"), 0o755);
   writeFileSync(join(project, ".git/info/exclude"), "seen\n");
   for (const name of ["a", "b", "c", "d"]) writeFileSync(join(project, `${name}.txt`), `${name}\n`);
+  // Git takes a file with such a sign for a picture or a program.
+  writeFileSync(join(project, "b.txt"), "b\0");
   writeFileSync(join(project, "preco.txt"), "Preço: 12\n");
   github.change({ signedOut: true });
 
@@ -85,6 +87,8 @@ test("two of five changed files become a commit, a pull request and work for the
   await page.getByRole("menuitemradio", { name: /A branch inteira/ }).click();
   await panel.getByTitle("preco.txt").click();
   await panel.getByText("Preço: 10").waitFor();
+  await panel.getByTitle("b.txt").click();
+  await panel.getByText(/não é de texto/).waitFor();
 });
 
 test("in the middle of a merge one still sees what stands in the files", async () => {

@@ -16,7 +16,7 @@ import { Counts, FileList } from "./file-list.tsx";
 import { ComparedFile, SelectedFile } from "./file-view.tsx";
 import { PullRequest } from "./pull-request/pull-request.tsx";
 import { pullRequestOf } from "./pull-request/pull-request-state.ts";
-import { comparedFile, editedFiles, type Place, pathFromFolder, textNow } from "./session-edits.ts";
+import { comparedFile, editedFiles, type Place, pathFromFolder, textAt, textNow } from "./session-edits.ts";
 import { type Changes, changesOf } from "./state.ts";
 import { texts } from "./texts.ts";
 import "./changes.css";
@@ -231,11 +231,11 @@ function FileOnDisk({ session, scope, change }: FileOnDiskProps) {
       path={path}
       name={`${scope.snapshot} ${path}`}
       read={async () => {
-        const [{ content }, after] = await Promise.all([
-          host.request("git/fileAt", { cwd, rev: "HEAD", path: from ?? path }),
+        const [committed, after] = await Promise.all([
+          textAt(host, cwd, "HEAD", from ?? path),
           textNow(host, cwd, scope.repoRoot, path),
         ]);
-        const before = content ?? (isNew ? "" : undefined);
+        const before = committed ?? (isNew ? "" : undefined);
         if (before === undefined || after === undefined) return null;
         // Git may store a text with other line ends than the file on disk has.
         return { path, before, after: before.includes("\r\n") ? after : after.replaceAll("\r\n", "\n") };
@@ -277,8 +277,6 @@ function OfBranch({ session, changes }: { session: Session; changes: Changes }) 
     };
   }, [host, cwd, start, head]);
   const open = files.find(({ path }) => path === wanted) ?? files[0];
-  const textAt = async (rev: string, path: string) =>
-    (await host.request("git/fileAt", { cwd, rev, path })).content ?? "";
   return (
     <>
       <FileList
@@ -297,12 +295,14 @@ function OfBranch({ session, changes }: { session: Session; changes: Changes }) 
             path={open.path}
             name={`${start} ${head} ${open.path}`}
             read={async () => {
+              const { status, path, from = path } = open;
               const [before, after] = await Promise.all([
-                textAt(start, open.from ?? open.path),
-                textAt(head, open.path),
+                status === "added" ? "" : textAt(host, cwd, start, from),
+                status === "deleted" ? "" : textAt(host, cwd, head, path),
               ]);
-              return { path: open.path, before, after };
+              return before === undefined || after === undefined ? null : { path, before, after };
             }}
+            reason={texts.notCompared()}
           />
         </div>
       )}

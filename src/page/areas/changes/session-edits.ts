@@ -50,6 +50,17 @@ export async function textNow(
   return answer.file?.after;
 }
 
+/** The file's text in a commit; undefined when it isn't text, is too large, or a partial clone lacks it. */
+export async function textAt(
+  host: Host,
+  cwd: string,
+  rev: string,
+  path: string,
+): Promise<string | undefined> {
+  const { content } = await host.request("git/fileAt", { cwd, rev, path });
+  return content === null || content.includes("\0") ? undefined : content;
+}
+
 /** The path relative to the session's folder, or the absolute path of a file outside it. */
 export function pathFromFolder({ repoRoot, folder }: Place, path: string): string {
   const top = folder && `${folder}/`;

@@ -54,8 +54,8 @@ export const texts = {
   binary: () => text("Este arquivo não é de texto.", "This is not a text file."),
   notCompared: () =>
     text(
-      "Este arquivo não é de texto, ou é grande demais para comparar.",
-      "This file is not text, or too large to compare.",
+      "Este arquivo não é de texto, é grande demais para comparar, ou a versão anterior não foi baixada.",
+      "This file is not text, is too large to compare, or its earlier version was not downloaded.",
     ),
   sameText: () => text("Só o nome ou as permissões mudaram.", "Only its name or permissions changed."),
   cut: () =>
