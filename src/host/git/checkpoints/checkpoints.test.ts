@@ -351,6 +351,26 @@ test("a file renamed only in its case gets its name back in a project that was c
   expect(read(root, "Button.tsx")).toBe("two\n");
 });
 
+test.skipIf(process.platform === "win32")(
+  "in a project that was copied from Windows links come back as links, and what stands for one as a text",
+  async () => {
+    const root = temporaryRepository({ a: "1\n" });
+    symlinkSync("a", join(root, "was-link"));
+    commitAll(root, "link");
+    git(root, "config", "core.symlinks", "false");
+    rmSync(join(root, "was-link"));
+    writeFiles(root, { "was-link": "a" });
+    symlinkSync("a", join(root, "link"));
+    await undo(root, () => {
+      for (const name of ["link", "was-link"]) rmSync(join(root, name));
+    });
+    expect(["link", "was-link"].map((name) => lstatSync(join(root, name)).isSymbolicLink())).toEqual([
+      true,
+      false,
+    ]);
+  },
+);
+
 test("a change right after the index was written, of the same size, is in the checkpoint", async () => {
   const root = temporaryRepository({ a: "old" });
   git(root, "config", "core.checkStat", "minimal");

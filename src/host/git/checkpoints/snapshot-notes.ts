@@ -11,6 +11,9 @@ const MAX_EXCLUDE_BYTES = 64 * 1024;
 /** If more files than this seem private, the drive gives every file the same mode, so none is noted. */
 const MAX_PRIVATE_FILES = 1000;
 
+/** By the setting of a project that was copied from Windows, git would write links as small texts. */
+export const KEEPS_LINKS = "core.symlinks=true";
+
 /** What one has to know to bring a snapshot's files back byte for byte. */
 export interface StoringRules {
   /** Files that it holds as they are, not as git would commit them: no rule may be applied to them. */

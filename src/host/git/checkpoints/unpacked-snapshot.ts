@@ -6,7 +6,7 @@ import { ownFiltersOff, type RepositoryFolders, repositoryFolders } from "../rep
 import { ignoredPaths } from "./git-paths.ts";
 import { largeFilePointer } from "./large-files.ts";
 import { MAX_POINTER_BYTES, plainGitFolder } from "./own-bytes.ts";
-import type { StoringRules } from "./snapshot-notes.ts";
+import { KEEPS_LINKS, type StoringRules } from "./snapshot-notes.ts";
 
 /** For thousands of files. A network drive takes a while, and files that are not written in time are not undone. */
 const WRITE_TIMEOUT_MS = 10 * 60_000;
@@ -31,7 +31,7 @@ export async function unpackSnapshot(
   const settings = storedWith.length > 0 ? [...storedWith, ...(await ownFiltersOff(repository))] : [];
   // The person's filter for large files asks a server for those that aren't here. The folder may name programs that
   // would be started for the password.
-  const configured = [...settings, "credential.helper="].flatMap((setting) => ["-c", setting]);
+  const configured = [...settings, KEEPS_LINKS, "credential.helper="].flatMap((setting) => ["-c", setting]);
   const { folder, environment: plain } = await plainGitFolder(repository);
   const [out, empty] = [join(folder, "files/"), join(folder, "empty")];
   const own = new Set(ownBytes);

@@ -24,7 +24,7 @@ import {
   tooHeavy,
 } from "./new-files.ts";
 import { convertibleFiles, type IndexedGit, MAX_COPIED_BYTES, storeOwnBytes, takeOut } from "./own-bytes.ts";
-import { excludedNow, type StoringRules, texts, withNotes } from "./snapshot-notes.ts";
+import { excludedNow, KEEPS_LINKS, type StoringRules, texts, withNotes } from "./snapshot-notes.ts";
 import { removeAbandoned, removeUnfinished } from "./unfinished-files.ts";
 import { writeCommit } from "./write-commit.ts";
 
@@ -86,7 +86,13 @@ export async function commitWorkingTree(
   const git: IndexedGit = async (args, options, environment) => {
     // Warnings about line endings are meant for the person's own commits. A part of a split index would stay behind in
     // the git folder, where the commands with a folder of their own don't find it.
-    const settings = ["core.safecrlf=false", "core.splitIndex=false", namesAsStored, ...filtersOff];
+    const settings = [
+      "core.safecrlf=false",
+      "core.splitIndex=false",
+      namesAsStored,
+      KEEPS_LINKS,
+      ...filtersOff,
+    ];
     const quiet = [...settings.flatMap((setting) => ["-c", setting]), ...args];
     const own = { GIT_LFS_SKIP_SMUDGE: "1", GIT_INDEX_FILE: index, ...environment };
     const began = Date.now();
