@@ -1,4 +1,4 @@
-import { isAbsolute, join, resolve } from "node:path";
+import { join, resolve } from "node:path";
 import type { TurnRestorePreview, TurnRestoreResult } from "../../../shared/protocol/agent-events.ts";
 import { isInsideProject } from "../../files/path-containment.ts";
 import type { CapturedCheckpoint } from "../../git/checkpoints/checkpoint-capture.ts";
@@ -21,7 +21,7 @@ import { filterInTurns } from "../../waiting/in-turns.ts";
 import { checkAccess } from "../memory/project-memory-guard.ts";
 import { harnessTurn, stretches, type TurnRecord, type TurnRecords } from "../records/turn-records.ts";
 import type { Engine } from "../state/engine.ts";
-import { driveClock, realLocation, repositoryPath } from "../turn/whose-changes.ts";
+import { driveClock, liesOutside, realLocation, repositoryPath } from "../turn/whose-changes.ts";
 
 /** Tells which files would change if they were taken back to the start of the shown turn. */
 export async function planTurnRestore(
@@ -62,9 +62,6 @@ function workTimes({ all, paths, present, ahead, cwd, checkpoint }: FoundCheckpo
     lastBegun: (path) => (paths.get(path) ?? 0) + ahead,
   };
 }
-
-/** Whether a path relative to the repository leads out of it, on Windows perhaps to another drive. */
-const liesOutside = (path: string) => path.startsWith("../") || isAbsolute(path);
 
 /** The files outside of the repository that the work has changed; those that it has made there are of no interest. */
 const changedOutside = (root: string, paths: Iterable<string>, since: number) =>
@@ -142,14 +139,18 @@ export async function restoreTurn(
     // Recorded, so that the undo's own changes don't count as other people's work.
     const undone = await presentTree(checkpoint.repoRoot);
     // After failures the turns are not marked as undone, so that the rest can be tried again.
-    for (const [turn, { waiting }] of failed.length === 0 ? records : []) {
+    for (const [turn, { waiting, movedIn }] of failed.length === 0 ? records : []) {
+      // What was moved there has another name now.
+      const stayed = movedIn?.filter((path) => !plan.renamed?.has(path));
       if (waiting) engine.turns.withdraw(sessionId, turn);
-      else engine.turns.add(sessionId, turn, { undone: true });
+      else engine.turns.add(sessionId, turn, { undone: true, ...(stayed && { movedIn: stayed }) });
     }
-    const [last, { between = [], mayBeOthers = [] } = {}] = [...engine.turns.read(sessionId)].at(-1) ?? [];
+    const [last, { between = [], mayBeOthers = [], movedIn = [] } = {}] =
+      [...engine.turns.read(sessionId)].at(-1) ?? [];
     if (last !== undefined && present && undone) {
       engine.turns.add(sessionId, last, {
         between: [...between, [present.commit, undone.commit]],
+        ...(plan.renamed && { movedIn: [...movedIn, ...plan.renamed.values()] }),
         // With the rules that are back, git may see them again: the next undo names them before it touches them.
         ...(plan.leftOut.length > 0 && { mayBeOthers: [...new Set([...mayBeOthers, ...plan.leftOut])] }),
       });

@@ -1,4 +1,6 @@
+import { resolve } from "node:path";
 import { errorMessage } from "../../../shared/text/error-message.ts";
+import { asString } from "../../../shared/text/json-values.ts";
 import { log } from "../../diagnostics/log.ts";
 import type { CapturedCheckpoint } from "../../git/checkpoints/checkpoint-capture.ts";
 import { changedBetween } from "../../git/checkpoints/compare-snapshots.ts";
@@ -10,9 +12,10 @@ import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
 import type { ActiveTool } from "../state/turns/active-tools.ts";
 import type { TurnRun } from "../state/turns/turn-run.ts";
-import { beginStep, newWork, type TurnWork } from "../state/turns/turn-work.ts";
+import { beginStep, newWork, type TurnWork, type WorkStep } from "../state/turns/turn-work.ts";
 import { editsOf } from "./found-by-edits.ts";
-import { changesOfOthers, filesMovedIn, filesNamedBy } from "./whose-changes.ts";
+import { filesMovedIn, movedBy, movesIn } from "./moved-files.ts";
+import { changesOfOthers, filesNamedBy } from "./whose-changes.ts";
 
 // Takes snapshots of the working tree before and after each turn and records what ran in between, so that the turn
 // can be undone.
@@ -71,7 +74,7 @@ export function finishCheckpoint(engine: Engine, session: LiveSession, run: Turn
   const { captured, recordedTurn, work, openSteps } = run;
   const { id, cwd } = session;
   const endedAt = Date.now();
-  for (const step of openSteps.values()) step.endedAt = endedAt;
+  for (const step of openSteps.values()) endStep(step);
   openSteps.clear();
   const ofSubagents = work.steps.filter((step) => step.endedAt === undefined);
   if (ofSubagents.length > 0) workBetween(engine, id).steps.push(...ofSubagents);
@@ -159,8 +162,16 @@ export function toolBegins(engine: Engine, session: LiveSession, run: TurnRun, t
   if (writesNothing(tool.name)) return;
   const step = beginStep(workOf(engine, session, run), run.askedAt);
   const { command, cwd } = tool.args;
-  if (typeof command === "string" && cwd === undefined) step.names = filesNamedBy(command);
+  if (typeof command === "string") {
+    if (cwd === undefined) step.names = filesNamedBy(command);
+    step.moves = movesIn(command, resolve(session.cwd, asString(cwd) ?? ""));
+  }
   run.openSteps.set(tool.callId, step);
+}
+
+function endStep(step: WorkStep): void {
+  step.endedAt = Date.now();
+  if (step.moves?.length) step.moved = movedBy(step.moves, step.notBefore);
 }
 
 export function toolEnds(
@@ -173,7 +184,7 @@ export function toolEnds(
   const step = run.openSteps.get(callId);
   run.openSteps.delete(callId);
   if (step) {
-    step.endedAt = Date.now();
+    endStep(step);
     if (paths.length > 0) {
       step.only = paths;
       step.edits = isError ? [] : editsOf(result);

@@ -2,13 +2,10 @@ import { randomUUID } from "node:crypto";
 import { rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
 import { asStored, canonicalPath } from "../../files/path-containment.ts";
-import { ALIKE } from "../../git/checkpoints/compare-snapshots.ts";
-import { names } from "../../git/checkpoints/git-paths.ts";
 import { entryAt } from "../../git/checkpoints/standing-files.ts";
-import { runGit } from "../../git/command/run-git.ts";
 import { repositoryFolders } from "../../git/repository.ts";
 import { repoFileAt } from "../../git/review-queries.ts";
-import { filterInTurns, inTurns } from "../../waiting/in-turns.ts";
+import { inTurns } from "../../waiting/in-turns.ts";
 import type { TurnRecord } from "../records/turn-records.ts";
 import type { TurnWork, WorkStep } from "../state/turns/turn-work.ts";
 import { changedBeforeEdits, digestsIn, isAsLeft } from "./found-by-edits.ts";
@@ -112,36 +109,6 @@ export async function changesOfOthers(
 }
 
 /**
- * Those of the new files that are older than the work and that the snapshot from before it has under no other name: the
- * work has moved them there from outside of the project, or from where git ignores them.
- */
-export async function filesMovedIn(
-  root: string,
-  created: readonly string[],
-  { since }: TurnWork,
-  [start, end]: readonly [start: string, end: string],
-): Promise<string[]> {
-  if (created.length === 0) return [];
-  const { ahead, tick } = await driveClock(root);
-  const older = await filterInTurns(created, (path) => {
-    // Some drives don't keep this time.
-    const { birthtimeMs = 0 } = entryAt(join(root, path)) ?? {};
-    return birthtimeMs > 0 && birthtimeMs < since + ahead - tick;
-  });
-  if (older.length === 0) return [];
-  const args = ["diff", "--name-status", "-z", "--diff-filter=AD", `--find-copies=${ALIKE}`, start, end];
-  const { ok, stdout } = await runGit(args, root);
-  if (!ok) return older;
-  const pieces = names(stdout);
-  const those = (status: string) =>
-    pieces.filter((_, place) => place % 2 === 1 && pieces[place - 1] === status);
-  const added = new Set(those("A"));
-  // Git can't tell that an empty file has got a text in a renamed folder.
-  const gone = new Set(those("D").map((path) => basename(path)));
-  return older.filter((path) => added.has(path) && !gone.has(basename(path)));
-}
-
-/**
  * The files that a shell command plainly writes. Where its text leaves a doubt, none: quoted texts and the lines that
  * a command is given as its input may look like commands.
  */
@@ -202,3 +169,6 @@ export function realLocation(cwd: string, path: string): string {
 }
 
 export const repositoryPath = (root: string, path: string) => relative(root, path).split(sep).join("/");
+
+/** Whether a path relative to the repository leads out of it, on Windows perhaps to another drive. */
+export const liesOutside = (path: string) => path.startsWith("../") || isAbsolute(path);

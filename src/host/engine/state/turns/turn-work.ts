@@ -8,6 +8,9 @@ export interface WorkStep {
   only?: readonly string[];
   /** Files that a command says it writes, though it may write others too. */
   names?: readonly string[];
+  /** What a command is about to move, as far as its text tells, and the single files that it then has moved. */
+  moves?: readonly MovedFile[];
+  moved?: Promise<readonly MovedFile[]>;
   /** What the step found in the files that it edited, and what it left there. Absent: unknown. */
   edits?: readonly FileEdit[];
 }
@@ -17,6 +20,14 @@ export interface FileEdit {
   path: string;
   found?: string;
   left?: string;
+}
+
+/** Full paths. */
+export interface MovedFile {
+  from: string;
+  to: string;
+  /** When the file was made; 0 if unknown. */
+  born: number;
 }
 
 /** All work for one request that may have written files: by its agent, its subagents and its hooks. */
