@@ -305,8 +305,8 @@ test("a file that the agent has moved into the project and then edited stays, al
   const id = await runs("echo 1 > a.txt");
   // Such an edit makes new files.
   const edit = (...files: string[]) => `sed -i s/o/0/ ${files.join(" ")}`;
-  const moves = `mv ../downloads/logo.svg logo.svg; mv ../downloads/page site; mv own.txt renamed.txt`;
-  await runs(`${moves}; ${edit("logo.svg", "site/a.html", "renamed.txt")}`, id, 1);
+  const moves = ["mv ../downloads/logo.svg logo.svg; mv ../downloads/page site; mv own.txt renamed.txt"];
+  await runs([...moves, edit("logo.svg", "site/a.html", "renamed.txt")].join("; "), id, 1);
   const kept = ["site/a.html", "logo.svg → logo-2.svg"];
   const undone = { restored: ["logo.svg", "own.txt"], deleted: ["renamed.txt"], failed: kept };
   expect(await host.agent.restoreTurn(id, 1)).toEqual(undone);

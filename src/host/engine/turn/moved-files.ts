@@ -1,6 +1,5 @@
 import { readdirSync } from "node:fs";
 import { readdir } from "node:fs/promises";
-import { homedir } from "node:os";
 import { basename, dirname, join, resolve } from "node:path";
 import { ALIKE } from "../../git/checkpoints/compare-snapshots.ts";
 import { heldPaths, names } from "../../git/checkpoints/git-paths.ts";
@@ -8,6 +7,7 @@ import { entryAt } from "../../git/checkpoints/standing-files.ts";
 import { runGit } from "../../git/command/run-git.ts";
 import { filterInTurns } from "../../waiting/in-turns.ts";
 import type { MovedFile, TurnWork } from "../state/turns/turn-work.ts";
+import { commandsIn } from "./command-text.ts";
 import { driveClock, liesOutside, realLocation, repositoryPath } from "./whose-changes.ts";
 
 // A file that the work moves into the project may be the only copy, and the next edit hides that it is older than the
@@ -17,15 +17,11 @@ import { driveClock, liesOutside, realLocation, repositoryPath } from "./whose-c
 const MAX_FILES = 1000;
 
 /** What a shell command is about to move. */
-export function movesIn(command: string, cwd: string): MovedFile[] {
-  if (!/\bmv\b/.test(command)) return [];
+export function movesIn(text: string, cwd: string): MovedFile[] {
   const moves: MovedFile[] = [];
-  let folder = cwd;
-  for (const words of commandsIn(command)) {
-    // Mostly a variable leads to the project itself.
-    if (words[0] === "cd" && words[1] && !/[$`]/.test(words[1])) folder = resolve(folder, words[1]);
-    if (!words.includes("mv")) continue;
-    const named = words.slice(words.indexOf("mv") + 1).filter((word) => !word.startsWith("-"));
+  for (const { words, folder } of commandsIn(text, cwd)) {
+    const verb = words.indexOf("mv");
+    const named = words.slice(verb + 1).filter((word) => verb >= 0 && !word.startsWith("-"));
     const places = named.map((word) => resolve(folder, word));
     const to = places.pop();
     if (to === undefined) continue;
@@ -34,19 +30,6 @@ export function movesIn(command: string, cwd: string): MovedFile[] {
     }
   }
   return moves;
-}
-
-/** The words of each command in the text, without their quotes. */
-function commandsIn(text: string): string[][] {
-  // Neither what a command gets as its input nor where its output goes.
-  const plain = text.replace(/<<.*/s, "").replace(/\d?>+&?\s*[^\s;&|]+/g, " ");
-  const commands: string[][] = [[]];
-  for (const [word] of plain.matchAll(/[;&|()\n]|(?:"(?:\\.|[^"\\])*"|'[^']*'|\\.|[^\s;&|()"'\\])+/gs)) {
-    const bare = word.replace(/"((?:\\.|[^"\\])*)"|'([^']*)'|\\(.)/gs, "$1$2$3");
-    if (/^[;&|()\n]$/.test(word)) commands.push([]);
-    else commands.at(-1)?.push(bare.replace(/^(?:~|\$HOME|\$\{HOME\})(?=\/|$)/, homedir()));
-  }
-  return commands;
 }
 
 /** The files for which a path with "*" or "?" in its last name stands. */

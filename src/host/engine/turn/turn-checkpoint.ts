@@ -13,9 +13,10 @@ import type { LiveSession } from "../state/sessions/live-session.ts";
 import type { ActiveTool } from "../state/turns/active-tools.ts";
 import type { TurnRun } from "../state/turns/turn-run.ts";
 import { beginStep, newWork, type TurnWork, type WorkStep } from "../state/turns/turn-work.ts";
+import { filesNamedBy } from "./command-text.ts";
 import { editsOf } from "./found-by-edits.ts";
 import { filesMovedIn, movedBy, movesIn } from "./moved-files.ts";
-import { changesOfOthers, filesNamedBy } from "./whose-changes.ts";
+import { changesOfOthers } from "./whose-changes.ts";
 
 // Takes snapshots of the working tree before and after each turn and records what ran in between, so that the turn
 // can be undone.
@@ -163,8 +164,9 @@ export function toolBegins(engine: Engine, session: LiveSession, run: TurnRun, t
   const step = beginStep(workOf(engine, session, run), run.askedAt);
   const { command, cwd } = tool.args;
   if (typeof command === "string") {
-    if (cwd === undefined) step.names = filesNamedBy(command);
-    step.moves = movesIn(command, resolve(session.cwd, asString(cwd) ?? ""));
+    const folder = resolve(session.cwd, asString(cwd) ?? "");
+    step.names = filesNamedBy(command, folder);
+    step.moves = movesIn(command, folder);
   }
   run.openSteps.set(tool.callId, step);
 }

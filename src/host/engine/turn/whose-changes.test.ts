@@ -2,7 +2,7 @@ import { utimesSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { temporaryRepository, writeFiles } from "../../git/git.fixture.ts";
-import { changesOfOthers, filesNamedBy } from "./whose-changes.ts";
+import { changesOfOthers } from "./whose-changes.ts";
 
 const drive = vi.hoisted(() => ({ keepsOnlySeconds: false }));
 vi.mock("node:fs/promises", async (original) => {
@@ -68,16 +68,4 @@ test.each([
     ...(over && { overAt: now + over * 1000 }),
   };
   expect(await changesOfOthers(root, root, ["chapter"], work, "")).toEqual(whose);
-});
-
-test.each([
-  ["touch a.txt b/c.txt && npm test > out.log 2>&1", ["out.log", "a.txt", "b/c.txt"]],
-  ["ls | tee list; sed -i 's/x/> mine/' a.txt", ["list", "a.txt"]],
-  ["rm -f .env; rm -rf dist", [".env"]],
-  ["cat > a.md <<'END'\n> mine.md\nEND", ["a.md"]],
-  ["wc mine.md; cat mine.md # > mine.md", []],
-  ["cd docs && echo 1 > mine.md", []],
-  ['echo "a > mine.md" > "$OUT"', []],
-])("the files that a command plainly writes: %s", (command, files) => {
-  expect(filesNamedBy(command)).toEqual(files);
 });

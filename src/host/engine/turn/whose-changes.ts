@@ -63,16 +63,12 @@ export async function changesOfOthers(
     // A deleted file counts as the turn's: restoring it does no harm.
     if (at === undefined) continue;
     const time = Math.floor(at - ahead);
-    const ranAt =
-      (moment: number) =>
-      ({ notBefore, startedAt, endedAt = 0 }: Pick<WorkStep, "notBefore" | "startedAt" | "endedAt">) =>
-        moment >= Math.max(notBefore, startedAt - LATE_MS) - tick && moment <= endedAt;
-    const meanwhile = able.filter(ranAt(time));
+    const meanwhile = able.filter(ranAt(time, tick));
     // A file that was moved or added to keeps the times at which it was made or written: then somebody else was at work.
     const { mtimeMs = 0, birthtimeMs = 0 } = entryAt(join(root, path)) ?? {};
     const isGiven = [mtimeMs, birthtimeMs]
       .map((moment) => Math.floor(moment - ahead))
-      .some((moment) => moment >= work.since && !steps.some(ranAt(moment)));
+      .some((moment) => moment >= work.since && !steps.some(ranAt(moment, tick)));
     const isBefore = time >= work.since && able.every(({ notBefore }) => time < notBefore - COARSE_MS);
     const isAfter = work.overAt !== undefined && time > work.overAt;
     if (able.length === 0 || isBefore || isAfter) {
@@ -108,22 +104,11 @@ export async function changesOfOthers(
   };
 }
 
-/**
- * The files that a shell command plainly writes. Where its text leaves a doubt, none: quoted texts and the lines that
- * a command is given as its input may look like commands.
- */
-export function filesNamedBy(command: string): string[] {
-  if (/\b(?:cd|pushd)\b/.test(command)) return [];
-  const plain = command
-    .replace(/<<.*/s, "")
-    .replace(/"(?:\\.|[^"\\])*"|'[^']*'|\\./gs, "?")
-    .replace(/(^|\s)#.*/g, "");
-  const written = [
-    ...plain.matchAll(/>\s*([^\s;&|<>()]+)/g),
-    ...plain.matchAll(/(?:^|[;&|\n])[ \t]*(?:touch|tee|mv|rm(?! -\w*[rR])|sed -i)\s([^;&|<>()\n]+)/g),
-  ];
-  return written.flatMap(([, names = ""]) => names.split(/\s+/).filter((name) => /^[^-?*$~`#]+$/.test(name)));
-}
+/** Whether a step was at work in this moment, of which the drive's `tick` is the precision. */
+export const ranAt =
+  (moment: number, tick: number) =>
+  ({ notBefore, startedAt, endedAt = 0 }: Pick<WorkStep, "notBefore" | "startedAt" | "endedAt">) =>
+    moment >= Math.max(notBefore, startedAt - LATE_MS) - tick && moment <= endedAt;
 
 /** When the file was last written or moved, possibly together with its folder. Undefined when it is gone. */
 function changedAt(root: string, path: string, since: number): number | undefined {

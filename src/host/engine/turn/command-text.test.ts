@@ -1,0 +1,15 @@
+import { expect, test } from "vitest";
+import { filesNamedBy } from "./command-text.ts";
+
+test.each([
+  ["touch a.txt b/c.txt && npm test > out.log 2>&1", ["/p/a.txt", "/p/b/c.txt", "/p/out.log"]],
+  ["ls | tee list; sed -i 's/x/> mine/' a-b.txt", ["/p/list", "/p/a-b.txt"]],
+  ["rm -f .env; rm -rf dist", ["/p/.env"]],
+  ["cat > a.md <<'END'\n> mine.md\nEND", ["/p/a.md"]],
+  ["wc mine.md; cat mine.md # > mine.md", []],
+  ['cd /q && echo 1 >> "my notes.md"; (cd docs; touch a); touch b', ["/q/my notes.md", "/q/docs/a", "/q/b"]],
+  ['cd "$DOCS" && echo 1 > mine.md', []],
+  ['echo "a > mine.md" > "$OUT"', []],
+])("the files that a command plainly writes: %s", (command, files) => {
+  expect(filesNamedBy(command, "/p")).toEqual(files);
+});

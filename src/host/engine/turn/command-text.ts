@@ -1,0 +1,70 @@
+import { homedir } from "node:os";
+import { resolve } from "node:path";
+
+// What the text of a shell command tells about the files that it writes.
+
+export interface ShellCommand {
+  /** Without their quotes. */
+  words: string[];
+  /** The files to which its output goes. */
+  outputs: string[];
+  /** Where it runs. */
+  folder: string;
+  /** Whether the text leaves no doubt about the folder. */
+  isSure: boolean;
+}
+
+const WORD = /(?:"(?:\\.|[^"\\])*"|'[^']*'|\\.|[^\s;&|<>()"'\\])+/s.source;
+const PIECES = new RegExp(
+  `(?<![^\\s;&|()])#.*|[\\d&]?(>{1,2})(?:&[\\d-]|[&|]?\\s*(${WORD}))|(${WORD})|[;&|()\\n]`,
+  "g",
+);
+
+/** The single commands of a text. What one of them is given as its input isn't read: it may look like commands. */
+export function commandsIn(text: string, cwd: string): ShellCommand[] {
+  const commands: ShellCommand[] = [];
+  const outside: Pick<ShellCommand, "folder" | "isSure">[] = [];
+  let place = { folder: cwd, isSure: true };
+  let command: ShellCommand = { words: [], outputs: [], ...place };
+  for (const [piece, output, file = "", word] of `${text.replace(/<<.*/s, "")}\n`.matchAll(PIECES)) {
+    if (output) command.outputs.push(bare(file));
+    else if (word) command.words.push(bare(word));
+    else if (!piece.startsWith("#")) {
+      commands.push(command);
+      place = placeAfter(command);
+      if (piece === "(") outside.push(place);
+      if (piece === ")") place = outside.pop() ?? place;
+      command = { words: [], outputs: [], ...place };
+    }
+  }
+  return commands;
+}
+
+function placeAfter({ words: [name = "", to = "$"], folder, isSure }: ShellCommand) {
+  if (!/^(?:cd|pushd|popd)$/.test(name)) return { folder, isSure };
+  // Mostly a variable leads to the project itself.
+  if (name !== "cd" || !isPlain(to)) return { folder, isSure: false };
+  return { folder: resolve(folder, to), isSure: isSure || resolve(to) === to };
+}
+
+const bare = (word: string) =>
+  word
+    .replace(/"((?:\\.|[^"\\])*)"|'([^']*)'|\\(.)/gs, "$1$2$3")
+    .replace(/^(?:~|\$HOME|\$\{HOME\})(?=\/|$)/, homedir());
+
+/** Whether the shell takes a word as it stands. */
+const isPlain = (word: string) => /^[^-?*$`{~][^?*$`{]*$/.test(word);
+
+/** The files that a shell command plainly writes, as full paths. Where its text leaves a doubt, none. */
+export function filesNamedBy(text: string, cwd: string): string[] {
+  return commandsIn(text, cwd).flatMap(({ words: [name = "", ...words], outputs, folder, isSure }) => {
+    const options = words.filter((word) => word.startsWith("-")).join(" ");
+    const writes =
+      /^(?:touch|tee|mv)$/.test(name) ||
+      (name === "rm" && !/-\w*[rR]/.test(options)) ||
+      (name === "sed" && /-\w*i/.test(options));
+    const named = words.filter((word) => !word.startsWith("-")).slice(name === "sed" ? 1 : 0);
+    const files = [...outputs, ...(writes ? named : [])];
+    return isSure ? files.filter(isPlain).map((file) => resolve(folder, file)) : [];
+  });
+}
