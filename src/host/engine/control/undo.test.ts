@@ -298,16 +298,21 @@ test("a file that the agent has only moved into the project stays, also where it
 test("a file that the agent has moved into the project and then edited stays, also after further undos", async () => {
   for (const name of ["logo.svg", "own.txt"]) host.write(name, "old\n");
   mkdirSync(join(host.root, "downloads/page"), { recursive: true });
-  for (const name of ["logo.svg", "page/a.html"]) {
+  for (const name of ["logo.svg", "icon.svg", "page/a.html"]) {
     writeFileSync(join(host.root, "downloads", name), "the only one\n");
   }
   await wait(50);
   const id = await runs("echo 1 > a.txt");
   // Such an edit makes new files.
   const edit = (...files: string[]) => `sed -i s/o/0/ ${files.join(" ")}`;
-  const moves = ["mv ../downloads/logo.svg logo.svg; mv ../downloads/page site; mv own.txt renamed.txt"];
-  await runs([...moves, edit("logo.svg", "site/a.html", "renamed.txt")].join("; "), id, 1);
-  const kept = ["site/a.html", "logo.svg → logo-2.svg"];
+  const moves = [
+    // On a busy machine, the host learns late that a command has begun.
+    "sleep 0.5",
+    "mv ../downloads/logo.svg logo.svg; mv ../downloads/page site; mv own.txt renamed.txt",
+    "cp ../downloads/icon.svg new.svg && rm ../downloads/icon.svg; mv new.svg icon.svg",
+  ];
+  await runs([...moves, edit("logo.svg", "icon.svg", "site/a.html", "renamed.txt")].join("; "), id, 1);
+  const kept = ["icon.svg", "site/a.html", "logo.svg → logo-2.svg"];
   const undone = { restored: ["logo.svg", "own.txt"], deleted: ["renamed.txt"], failed: kept };
   expect(await host.agent.restoreTurn(id, 1)).toEqual(undone);
   expect([host.read("logo.svg"), host.read("logo-2.svg")]).toEqual(["old\n", "the 0nly one\n"]);
@@ -315,7 +320,7 @@ test("a file that the agent has moved into the project and then edited stays, al
   expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({
     restored: ["logo.svg"],
     deleted: ["a.txt"],
-    leftOut: ["site/a.html", "logo-2.svg"],
+    leftOut: ["icon.svg", "site/a.html", "logo-2.svg"],
   });
 });
 

@@ -12,6 +12,7 @@ test.each([
   ["mv twice once", ["twice/twice/a > once/twice/a", "twice/a > once/a"]],
   ["mv twice b/", ["twice/twice/a > b/twice/twice/a", "twice/a > b/twice/a"]],
   ["mv a c; mv c d", ["a > c", "c > d"]],
+  ["mkdir c; cp a c && rm a", ["a > c/a"]],
   ["mv nothing a; cp a c; echo mv a b; cat <<END\nmv a b\nEND", []],
 ])("what a command moves: %s", async (command, expected) => {
   const root = temporaryRepository();
@@ -24,7 +25,7 @@ test.each([
   const moves = movesIn(command, root);
   execFileSync("bash", ["-c", `${command}\ntrue`], { cwd: root, stdio: "ignore" });
   process.env.HOME = home;
-  const moved = await movedBy(moves, began - 20);
+  const moved = (await movedBy(moves, began - 20)).filter(({ born, isCopy }) => born > 0 && !isCopy);
   expect(moved.map(({ from, to }) => `${relative(root, from)} > ${relative(root, to)}`).sort()).toEqual(
     expected.sort(),
   );

@@ -5,22 +5,23 @@ import { ALIKE } from "../../git/checkpoints/compare-snapshots.ts";
 import { heldPaths, names } from "../../git/checkpoints/git-paths.ts";
 import { entryAt } from "../../git/checkpoints/standing-files.ts";
 import { runGit } from "../../git/command/run-git.ts";
-import { filterInTurns } from "../../waiting/in-turns.ts";
+import { filterInTurns, inTurns } from "../../waiting/in-turns.ts";
 import type { MovedFile, TurnWork } from "../state/turns/turn-work.ts";
 import { commandsIn } from "./command-text.ts";
-import { driveClock, liesOutside, realLocation, repositoryPath } from "./whose-changes.ts";
+import { driveClock, liesOutside, ranAt, realLocation, repositoryPath } from "./whose-changes.ts";
 
 // A file that the work moves into the project may be the only copy, and the next edit hides that it is older than the
-// work. So what a command moves, as far as its text tells, is looked at before and after it runs.
+// work. So what a command moves, as far as its text tells, is looked at before and after it runs. A copy is the same once
+// the work has deleted what it was made from.
 
-/** Of a moved folder, about so many files are looked at. */
-const MAX_FILES = 1000;
+/** Of the files that one command moves, about so many are looked at. */
+const MAX_FILES = 500;
 
-/** What a shell command is about to move. */
+/** What a shell command is about to move or copy. */
 export function movesIn(text: string, cwd: string): MovedFile[] {
   const moves: MovedFile[] = [];
   for (const { words, folder } of commandsIn(text, cwd)) {
-    const verb = words.indexOf("mv");
+    const verb = words.findIndex((word) => word === "mv" || word === "cp");
     const named = words.slice(verb + 1).filter((word) => verb >= 0 && !word.startsWith("-"));
     const places = named.map((word) => resolve(folder, word));
     const to = places.pop();
@@ -39,7 +40,7 @@ function filesNamed(path: string): string[] {
   const pattern = new RegExp(`^${signs.replaceAll("*", ".*").replaceAll("?", ".")}$`, "s");
   try {
     const names = readdirSync(dirname(path)).filter((name) => pattern.test(name) && !name.startsWith("."));
-    return names.map((name) => join(dirname(path), name));
+    return names.slice(0, MAX_FILES).map((name) => join(dirname(path), name));
   } catch {
     return [];
   }
@@ -48,15 +49,17 @@ function filesNamed(path: string): string[] {
 /** The single files that these moves have brought somewhere, in a command that began after `notBefore`. */
 export async function movedBy(moves: readonly MovedFile[], notBefore: number): Promise<MovedFile[]> {
   const moved: MovedFile[] = [];
-  const pending = moves.filter(({ from }) => !entryAt(from));
+  const pending = [...moves];
+  const takeTurns = inTurns();
   for (const { from, to, born } of pending) {
     if (moved.length >= MAX_FILES) break;
-    const there = entryAt(to);
+    await takeTurns();
+    const [isCopy, there] = [entryAt(from) !== null, entryAt(to)];
     if (there?.isDirectory()) {
       const inside = join(to, basename(from));
       // Either the folder has got this entry, or it is itself what was moved. Moving only changes a file's last time.
       if ((entryAt(inside)?.ctimeMs ?? 0) >= notBefore) pending.push({ from, to: inside, born });
-      else
+      else if (!isCopy)
         for (const name of await readdir(to).catch(() => [])) {
           pending.push({ from: join(from, name), to: join(to, name), born });
         }
@@ -64,8 +67,7 @@ export async function movedBy(moves: readonly MovedFile[], notBefore: number): P
     }
     // The command may be over before the host learns that it began.
     const isOnlyMoved = there && there.mtimeMs < notBefore && there.ctimeMs >= notBefore;
-    const known = born || (isOnlyMoved ? there.birthtimeMs : 0);
-    if (known) moved.push({ from, to, born: known });
+    moved.push({ from, to, born: born || (isOnlyMoved ? there.birthtimeMs : 0), isCopy });
   }
   return moved;
 }
@@ -80,24 +82,29 @@ export async function filesMovedIn(
   { since, steps }: TurnWork,
   [start, end]: readonly [start: string, end: string],
 ): Promise<string[]> {
-  const moved = (await Promise.all(steps.map((step) => step.moved ?? []))).flat();
+  const all = (await Promise.all(steps.map((step) => step.moved ?? []))).flat();
+  const moved = all.filter(({ from, isCopy }) => !isCopy || !entryAt(from));
   if (created.length + moved.length === 0) return [];
   const { ahead, tick } = await driveClock(root);
   // Some drives don't keep this time.
   const isOlder = (born: number) => born > 0 && born < since + ahead - tick;
+  const isOthers = (born: number) =>
+    isOlder(born) || (born > 0 && !steps.some(ranAt(Math.floor(born - ahead), tick)));
   const placeOf = (path: string) => repositoryPath(root, realLocation(root, path));
-  const sources = steps.flatMap(({ moves = [] }) => moves.map(({ from }) => placeOf(from)));
+  const sources = steps.flatMap(({ moves = [] }) =>
+    moved.length > 0 ? moves.map(({ from }) => placeOf(from)) : [],
+  );
   // What stands at these places is the project's own: it was there before, or has come from such a place.
   const own = await heldPaths(
     root,
     start,
-    [...new Set(sources)].filter((path) => !liesOutside(path)),
+    [...new Set(sources)].filter((path) => path !== "" && !liesOutside(path)),
   );
   const movedIn = new Set<string>();
   for (const { from, to, born } of moved) {
     const source = placeOf(from);
-    const isMovedIn = movedIn.delete(source) || (isOlder(born) && !own.has(source));
-    (isMovedIn ? movedIn : own).add(placeOf(to));
+    if (movedIn.delete(source) || (isOthers(born) && !own.has(source))) movedIn.add(placeOf(to));
+    else if (born > 0 || own.has(source)) own.add(placeOf(to));
   }
   const others = created.filter((path) => !own.has(path) && !movedIn.has(path));
   return [

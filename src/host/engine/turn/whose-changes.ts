@@ -156,4 +156,4 @@ export function realLocation(cwd: string, path: string): string {
 export const repositoryPath = (root: string, path: string) => relative(root, path).split(sep).join("/");
 
 /** Whether a path relative to the repository leads out of it, on Windows perhaps to another drive. */
-export const liesOutside = (path: string) => path.startsWith("../") || isAbsolute(path);
+export const liesOutside = (path: string) => /^\.\.(?:\/|$)/.test(path) || isAbsolute(path);

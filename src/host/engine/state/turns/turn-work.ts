@@ -8,7 +8,7 @@ export interface WorkStep {
   only?: readonly string[];
   /** Files that a command says it writes, though it may write others too. */
   names?: readonly string[];
-  /** What a command is about to move, as far as its text tells, and the single files that it then has moved. */
+  /** What a command is about to move or copy, as far as its text tells, and the single files that it has. */
   moves?: readonly MovedFile[];
   moved?: Promise<readonly MovedFile[]>;
   /** What the step found in the files that it edited, and what it left there. Absent: unknown. */
@@ -28,6 +28,8 @@ export interface MovedFile {
   to: string;
   /** When the file was made; 0 if unknown. */
   born: number;
+  /** Set when it still stood at its old place afterwards too. */
+  isCopy?: boolean;
 }
 
 /** All work for one request that may have written files: by its agent, its subagents and its hooks. */
