@@ -1,6 +1,7 @@
 import { readdirSync } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { basename, dirname, join, resolve } from "node:path";
+import { isSilent } from "../../files/silent-drives.ts";
 import { ALIKE } from "../../git/checkpoints/compare-snapshots.ts";
 import { heldPaths, names } from "../../git/checkpoints/git-paths.ts";
 import { entryAt } from "../../git/checkpoints/standing-files.ts";
@@ -24,7 +25,8 @@ export function movesIn(text: string, cwd: string): MovedFile[] {
     const verb = words.findIndex((word) => word === "mv" || word === "cp");
     const named = words.slice(verb + 1).filter((word) => verb >= 0 && !word.startsWith("-"));
     const places = named.map((word) => resolve(folder, word));
-    const to = places.pop();
+    // This process would stand still with a network drive that doesn't answer.
+    const to = places.some(isSilent) ? undefined : places.pop();
     if (to === undefined) continue;
     for (const from of places.flatMap(filesNamed)) {
       moves.push({ from, to, born: entryAt(from)?.birthtimeMs ?? 0 });
