@@ -16,7 +16,7 @@ import {
   prune,
   summaryFile,
 } from "./retention.ts";
-import { readBounded, traceDirectory } from "./trace-directory.ts";
+import { readBounded, regularFile, traceDirectory } from "./trace-directory.ts";
 import { identifier, parseEvent, parseSummary } from "./trace-records.ts";
 
 const DEFAULT_LIMIT = 50;
@@ -67,24 +67,32 @@ export function readExecutionTrace(
     prune(directory);
     const summary = summaryOrNull(directory, traceId);
     if (!summary || !canRead(summary)) throw new Error("Execution trace is unavailable");
-    const log = readBounded(eventLogFile(directory, traceId), EXECUTION_TRACE_LIMITS.fileBytes);
-    const { records, ...next } = takePage(eventsOf(log, summary), page);
+    const { records, ...next } = takePage(eventsOf(directory, summary), page);
     const events = records.map((record) => parseEvent(record, traceId)).filter((event) => event !== null);
     return { events, ...next };
   });
 }
 
+/** The events that were read last, kept while memory allows: who opens a trace asks for them a hundred at a time. */
+let lastRead: { key: string; events: WeakRef<JsonRecord[]> } | undefined;
+
 /** The lines that are events of this turn. Their content is not checked here, but when a page shows them. */
-function eventsOf(log: string, summary: ExecutionTraceSummary): JsonRecord[] {
+function eventsOf(directory: string, summary: ExecutionTraceSummary): JsonRecord[] {
   const ids = ["sessionId", "turnId", "parentSessionId", "parentTurnId"] as const;
+  const file = eventLogFile(directory, summary.traceId);
+  const { ino, size, mtimeNs } = regularFile(file);
+  const key = [file, ino, size, mtimeNs, ...ids.map((id) => summary[id])].join("\n");
+  const known = lastRead?.key === key ? lastRead.events.deref() : undefined;
+  if (known) return known;
   const events: JsonRecord[] = [];
-  for (const line of log.split("\n")) {
+  for (const line of readBounded(file, EXECUTION_TRACE_LIMITS.fileBytes).split("\n")) {
     if (events.length === EXECUTION_TRACE_LIMITS.eventsPerTrace) break;
     if (line === "" || Buffer.byteLength(line) > EXECUTION_TRACE_LIMITS.eventBytes) continue;
     const record = asRecord(parseJson(line));
     const event = record && parseEvent({ ...record, content: undefined }, summary.traceId);
     if (event && ids.every((id) => event[id] === summary[id])) events.push(record);
   }
+  lastRead = { key, events: new WeakRef(events) };
   return events;
 }
 

@@ -1,5 +1,6 @@
 import { createHash, randomUUID } from "node:crypto";
 import {
+  appendFileSync,
   existsSync,
   linkSync,
   mkdirSync,
@@ -208,6 +209,8 @@ test("broken lines and other turns' events are passed over", () => {
   ];
   writeFileSync(log, others.join("") + event);
   expect(readExecutionTrace({ traceId }, root).events).toHaveLength(1);
+  appendFileSync(log, event);
+  expect(readExecutionTrace({ traceId }, root).events).toHaveLength(2);
   expect(() => readExecutionTrace({ traceId: "../config" }, root)).toThrow("Invalid execution trace ID");
   expect(() => listExecutionTraces({ limit: 101 }, root)).toThrow("Invalid execution trace pagination");
   expect(() => listExecutionTraces({ sessionId: "a b" }, root)).toThrow("Invalid execution trace session ID");
