@@ -77,25 +77,18 @@ export const figures: Figure[] = [
     },
   },
   {
-    // Percent of a core, of all its processes, with nothing running and another window in front.
+    // How often a second one of its threads wakes, with nothing running and another window in front. A caret that blinks
+    // makes it 60.
+    name: "window.idle-wakes",
+    goal: "<=40",
+    measure: async () => (await atRest()).wakes,
+  },
+  {
+    // Its processor time meanwhile, against a program that does nothing but wake 20 times a second: on a busy machine each
+    // waking costs several times as much.
     name: "window.idle-cpu",
-    goal: "<=0.8",
-    async measure() {
-      const folder = mkdtempSync(join(tmpdir(), "window-"));
-      const program = startWorkbench(folder);
-      const { page, close } = await driveWorkbench(join(folder, "ours"));
-      await page.locator("textarea").waitFor();
-      // Without a screen every window is in front; this takes its caret away, as another window would.
-      await page.evaluate("document.activeElement.blur()");
-      await close();
-      await pause(SETTLED_MS);
-      const before = processorTime(program.pid as number);
-      await pause(IDLE_SECONDS * 1000);
-      const used = processorTime(program.pid as number) - before;
-      await endGroup(-(program.pid as number));
-      rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
-      return (100 * used) / IDLE_SECONDS;
-    },
+    goal: "<=5",
+    measure: async () => (await atRest()).cpu,
   },
   {
     // The fewest frames a second while any of it grows: long code, a long table, four answers side by side.
@@ -166,6 +159,31 @@ export const figures: Figure[] = [
     },
   },
 ];
+
+let rested: ReturnType<typeof watchRest> | undefined;
+const atRest = () => {
+  rested ??= watchRest();
+  return rested;
+};
+
+async function watchRest(): Promise<{ wakes: number; cpu: number }> {
+  const folder = mkdtempSync(join(tmpdir(), "window-"));
+  const program = startWorkbench(folder);
+  const bare = spawn(process.execPath, ["-e", "setInterval(() => {}, 50)"], { stdio: "ignore" });
+  const { page, close } = await driveWorkbench(join(folder, "ours"));
+  await page.locator("textarea").waitFor();
+  // Without a screen every window is in front; this takes its caret away, as another window would.
+  await page.evaluate("document.activeElement.blur()");
+  await close();
+  await pause(SETTLED_MS);
+  const before = [threadsOf(program), threadsOf(bare)] as const;
+  await pause(IDLE_SECONDS * 1000);
+  const [ours, others] = [since(before[0], threadsOf(program)), since(before[1], threadsOf(bare))];
+  bare.kill();
+  await endGroup(-(program.pid as number));
+  rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
+  return { wakes: ours.wakes / IDLE_SECONDS, cpu: ours.time / others.time };
+}
 
 const answersShown = (count: number) => `new Promise((done, fail) => {
   setTimeout(() => fail(new Error("Answer ${count} did not come.")), 30000);
@@ -388,28 +406,51 @@ const startWorkbench = (folder: string) =>
 const timeToWrite = (folder: string) =>
   timeTo(join(folder, "ours"), "textarea", () => startWorkbench(folder));
 
-const TICKS_A_SECOND = 100;
+interface Work {
+  /** In nanoseconds. */
+  time: number;
+  wakes: number;
+}
 
-/** Seconds that a process and all that it started have used so far. */
-function processorTime(program: number): number {
-  const processes = readdirSync("/proc")
-    .filter((name) => /^\d+$/.test(name))
-    .flatMap((id) => {
-      try {
-        // The program's name comes first and may hold anything.
-        const fields = readFileSync(`/proc/${id}/stat`, "utf8").split(") ").at(-1)?.split(" ") ?? [];
-        return [
-          { id: Number(id), parent: Number(fields[1]), ticks: Number(fields[11]) + Number(fields[12]) },
-        ];
-      } catch {
-        return [];
-      }
-    });
-  const ticksBelow = (id: number): number =>
-    processes
-      .filter(({ parent }) => parent === id)
-      .reduce((sum, child) => sum + child.ticks + ticksBelow(child.id), 0);
-  return ticksBelow(program) / TICKS_A_SECOND;
+/** What each thread of a program, and of all that it started, has done so far. */
+function threadsOf({ pid }: ChildProcess): Map<string, Work> {
+  const parents = new Map<number, number>();
+  for (const name of readdirSync("/proc")) {
+    // The program's name comes first and may hold anything.
+    const fields = /^\d+$/.test(name) && read(`/proc/${name}/stat`).split(") ").at(-1)?.split(" ");
+    if (fields) parents.set(Number(name), Number(fields[1]));
+  }
+  const isOurs = (id: number | undefined): boolean => id === pid || (!!id && isOurs(parents.get(id)));
+  const threads = new Map<string, Work>();
+  for (const id of [...parents.keys()].filter(isOurs)) {
+    for (const thread of unlessGone(() => readdirSync(`/proc/${id}/task`), [])) {
+      const folder = `/proc/${id}/task/${thread}`;
+      const wakes = /^voluntary_ctxt_switches:\s+(\d+)/m.exec(read(`${folder}/status`))?.[1];
+      const time = read(`${folder}/schedstat`).split(" ")[0];
+      if (wakes && time) threads.set(folder, { time: Number(time), wakes: Number(wakes) });
+    }
+  }
+  return threads;
+}
+
+const read = (file: string) => unlessGone(() => readFileSync(file, "utf8"), "");
+
+/** A process or thread may end while it is looked at. */
+function unlessGone<Found>(look: () => Found, nothing: Found): Found {
+  try {
+    return look();
+  } catch {
+    return nothing;
+  }
+}
+
+function since(before: ReadonlyMap<string, Work>, now: ReadonlyMap<string, Work>): Work {
+  const sum = { time: 0, wakes: 0 };
+  for (const [thread, { time, wakes }] of now) {
+    sum.time += time - (before.get(thread)?.time ?? 0);
+    sum.wakes += wakes - (before.get(thread)?.wakes ?? 0);
+  }
+  return sum;
 }
 
 /** Milliseconds until the page is painted, with an element that one can write in. */
