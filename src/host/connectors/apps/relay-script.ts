@@ -24,7 +24,10 @@ export const RELAY_SCRIPT = `(() => {
       connection.oniceconnectionstatechange = () => {
         if (connection.iceConnectionState === "failed") resolve(true);
       };
-      setTimeout(resolve, 3000, false);
+      // By now a connection that is refused has failed, also on a busy machine.
+      connection.onicegatheringstatechange = () => {
+        if (connection.iceGatheringState === "complete") resolve(false);
+      };
     });
     connection.createDataChannel("");
     await connection.setLocalDescription();
