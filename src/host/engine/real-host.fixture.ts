@@ -1,4 +1,3 @@
-import { execFileSync } from "node:child_process";
 import { cpSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -7,6 +6,7 @@ import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.t
 import { harnessExecutable } from "../../../stand-ins/harness/executable.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
+import { initRepository } from "../git/git.fixture.ts";
 import { stopShim } from "../harness/gateway-shim/shim-server.ts";
 import { createPermissionGovernor } from "../permissions/governor.ts";
 import { RunnerRouter } from "../runners/runner-router.ts";
@@ -35,8 +35,7 @@ export class RealHost {
     mkdirSync(join(this.root, "store"), { mode: 0o700 });
     const settings = { apiKey: "practice-key", baseUrl: gateway.baseUrl };
     writeFileSync(join(this.root, "store/settings.json"), JSON.stringify(settings));
-    mkdirSync(this.cwd);
-    execFileSync("git", ["init", "--quiet"], { cwd: this.cwd });
+    initRepository(this.cwd);
     this.agent = this.#start();
   }
 

@@ -7,13 +7,26 @@ import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 /** Creates a repository with these files in one commit. */
 export function temporaryRepository(files: Record<string, string> = {}): string {
   const root = join(temporaryFolder(), "app");
-  mkdirSync(root);
-  git(root, "init", "--quiet", "--initial-branch=main");
-  // Starting git for each setting would take far longer.
+  initRepository(root);
   appendFileSync(join(root, ".git/config"), "[user]\n\tname = Ana\n\temail = ana@example.test\n");
   writeFiles(root, files);
   if (Object.keys(files).length > 0) commitAll(root, "first");
   return root;
+}
+
+/** Makes what `git init` makes. Git isn't started for it: tests need hundreds of repositories. */
+export function initRepository(root: string): void {
+  for (const part of ["hooks", "info", "objects", "refs"]) {
+    mkdirSync(join(root, ".git", part), { recursive: true });
+  }
+  writeFileSync(join(root, ".git/HEAD"), "ref: refs/heads/main\n");
+  const settings = [
+    "repositoryformatversion = 0",
+    "filemode = true",
+    "bare = false",
+    "logallrefupdates = true",
+  ];
+  writeFileSync(join(root, ".git/config"), `[core]\n${settings.map((line) => `\t${line}\n`).join("")}`);
 }
 
 export function writeFiles(root: string, files: Record<string, string>): void {
