@@ -5,6 +5,7 @@ import type { CapturedCheckpoint } from "../../git/checkpoints/checkpoint-captur
 import { applyRestore } from "../../git/checkpoints/checkpoint-restore.ts";
 import {
   changedBetween,
+  isKnown,
   type Pair,
   presentTree,
   renamedBetween,
@@ -15,7 +16,6 @@ import type { WorkTimes } from "../../git/checkpoints/path-facts.ts";
 import { planRestore, type RestorePlan } from "../../git/checkpoints/restore-plan.ts";
 import { entryAt } from "../../git/checkpoints/standing-files.ts";
 import type { WorkingTree } from "../../git/checkpoints/working-tree.ts";
-import { runGit } from "../../git/command/run-git.ts";
 import { repositoryAround, repositoryOfSession } from "../../git/repository.ts";
 import { filterInTurns } from "../../waiting/in-turns.ts";
 import { checkAccess } from "../memory/project-memory-guard.ts";
@@ -250,8 +250,7 @@ async function resolveCheckpoint(
     (await repositoryOfSession(cwd)) ?? (begun?.mainGitDir ? null : await repositoryAround(cwd));
   if (!repository) return "no-repo";
   const { root } = repository;
-  const isThere = commit && (await runGit(["cat-file", "-e", `${commit}^{commit}`], root)).ok;
-  if (!isThere) return "no-checkpoint";
+  if (!commit || !(await isKnown(root, commit))) return "no-checkpoint";
 
   const began = Date.now();
   // On a full disk, the clock can't be read.

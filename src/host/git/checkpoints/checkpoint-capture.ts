@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { mkdir, rename, rm, writeFile } from "node:fs/promises";
+import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { runGit } from "../command/run-git.ts";
 import {
@@ -70,7 +70,7 @@ async function pointTo(
 ): Promise<boolean> {
   const file = join(commonGitDir, ref);
   try {
-    if (existsSync(join(commonGitDir, "reftable"))) throw new Error("refs are no files here");
+    if (areRefsNoFiles(commonGitDir)) throw new Error("refs are no files here");
     await mkdir(dirname(file), { recursive: true });
     await writeFile(`${file}.lock`, `${commit}\n`, { flag: "wx", flush: true });
     await rename(`${file}.lock`, file);
@@ -93,10 +93,18 @@ export async function dropCheckpoints(cwd: string, sessionId: string, mainGitDir
   const repository = (await repositoryFolders(cwd)) ?? lastKnownFolders(cwd);
   const gitDir = repository?.commonGitDir ?? mainGitDir;
   if (!gitDir) return;
-  await changeRefs(gitDir, sessionId, "delete %(refname)");
+  const refs = checkpointRef(sessionId, "");
   // Also removes locks left by a killed host.
-  await rm(join(gitDir, checkpointRef(sessionId, "")), { recursive: true, force: true });
+  for (const place of [refs, join("logs", refs)]) {
+    await rm(join(gitDir, place), { recursive: true, force: true });
+  }
+  // Most refs were only files. Git is needed for those that it keeps with all others.
+  const others = await readFile(join(gitDir, "packed-refs"), "utf8").catch(() => "");
+  if (others.includes(refs) || areRefsNoFiles(gitDir))
+    await changeRefs(gitDir, sessionId, "delete %(refname)");
 }
+
+const areRefsNoFiles = (gitDir: string) => existsSync(join(gitDir, "reftable"));
 
 /** Moves a session's refs to the session that replaces it, so that they are removed when that one is closed. */
 export const moveCheckpoints = (cwd: string, from: string, to: string) =>

@@ -505,7 +505,12 @@ test("checkpoints live under the session's refs until they are dropped", async (
   const root = temporaryRepository({ a: "1" });
   mkdirSync(join(root, "sub"));
   const first = await captureCheckpoint(join(root, "sub"), "a/b:c", "1");
-  await captureCheckpoint(root, "a/b:c", "1-end");
+  writeFiles(root, { a: "2" });
+  const second = await captureCheckpoint(root, "a/b:c", "1-end");
+  // Puts objects and refs into common files.
+  git(root, "gc", "--quiet");
+  expect(await changedBetween(root, [[first?.commit, second?.commit]])).toEqual([["a"]]);
+  await captureCheckpoint(root, "a/b:c", "2");
   await captureCheckpoint(root, "a", "1");
   expect(first?.repoRoot).toBe(root);
   expect(git(root, "rev-parse", "refs/vorq/checkpoint/a-b-c/1")).toBe(first?.commit);

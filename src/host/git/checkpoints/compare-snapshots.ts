@@ -4,6 +4,7 @@ import { foldersAbove } from "../../files/folders-above.ts";
 import { runGit } from "../command/run-git.ts";
 import { repositoryFolders } from "../repository.ts";
 import { heldPaths, names } from "./git-paths.ts";
+import { looseTree } from "./loose-objects.ts";
 import { CAPTURE_TIMEOUT_MS, commitWorkingTree, type WorkingTree } from "./working-tree.ts";
 
 /** Stores the present working tree. */
@@ -23,37 +24,47 @@ export async function changedBetween(
   repoRoot: string,
   pairs: readonly Pair[],
 ): Promise<(string[] | undefined)[]> {
-  const asked = [...new Set(pairs.flat().filter((name) => name !== undefined))];
-  const input = asked.map((name) => `${name}^{tree}\n`).join("");
-  const found = await runGit(["cat-file", "--batch-check=%(objectname)"], repoRoot, undefined, {}, { input });
-  const answers = found.stdout.split("\n");
-  const trees = new Map(asked.map((name, index) => [name, /^[0-9a-f]+$/.exec(answers[index] ?? "")?.[0]]));
+  const trees = await treesOf(repoRoot, new Set(pairs.flat().filter((name) => name !== undefined)));
   const lines = pairs.map((pair) => pair.map((name = "") => trees.get(name)));
   const known = lines.filter(([before, after]) => before && after && before !== after);
+  const input = [...new Set(known.map((line) => `${line.join(" ")}\n`))].join("");
   const options = ["--stdin", "-r", "--name-only", "--no-renames", "-z"];
-  const compared = await runGit(
-    ["diff-tree", ...options],
-    repoRoot,
-    CAPTURE_TIMEOUT_MS,
-    {},
-    {
-      input: [...new Set(known.map((line) => `${line.join(" ")}\n`))].join(""),
-    },
-  );
-  if (!found.ok || !compared.ok) {
-    log(
-      "checkpoint",
-      "não foi possível comparar os snapshots do turno:",
-      compared.stderr || compared.spawnError,
-    );
-    throw new Error(comparisonFailed());
-  }
+  const output = input === "" ? "" : await compared(repoRoot, ["diff-tree", ...options], input);
   const changes = new Map<string, string[]>();
-  const [, ...pieces] = compared.stdout.split(/(?:^|(?<=\0))([0-9a-f]{40,64} [0-9a-f]{40,64})\n/);
+  const [, ...pieces] = output.split(/(?:^|(?<=\0))([0-9a-f]{40,64} [0-9a-f]{40,64})\n/);
   for (let place = 0; place < pieces.length; place += 2) {
     changes.set(pieces[place] ?? "", names(pieces[place + 1] ?? ""));
   }
   return lines.map((line) => (line.includes(undefined) ? undefined : (changes.get(line.join(" ")) ?? [])));
+}
+
+/** Whether git still has the snapshot. */
+export const isKnown = async (repoRoot: string, commit: string): Promise<boolean> =>
+  (await treesOf(repoRoot, new Set([commit])).catch(() => new Map())).size > 0;
+
+/** The trees of commits and trees, as far as git knows them. */
+async function treesOf(repoRoot: string, asked: ReadonlySet<string>): Promise<Map<string, string>> {
+  const trees = new Map<string, string>();
+  for (const name of asked) {
+    const tree = await looseTree(repoRoot, name);
+    if (tree) trees.set(name, tree);
+  }
+  const others = [...asked].filter((name) => !trees.has(name));
+  if (others.length === 0) return trees;
+  const input = others.map((name) => `${name}^{tree}\n`).join("");
+  const answers = await compared(repoRoot, ["cat-file", "--batch-check=%(objectname)"], input);
+  for (const [index, answer] of answers.split("\n").entries()) {
+    const name = others[index];
+    if (name && /^[0-9a-f]+$/.test(answer)) trees.set(name, answer);
+  }
+  return trees;
+}
+
+async function compared(repoRoot: string, args: readonly string[], input: string): Promise<string> {
+  const { ok, stdout, stderr, spawnError } = await runGit(args, repoRoot, CAPTURE_TIMEOUT_MS, {}, { input });
+  if (ok) return stdout;
+  log("checkpoint", "não foi possível comparar os snapshots do turno:", stderr || spawnError);
+  throw new Error(comparisonFailed());
 }
 
 const comparisonFailed = () =>

@@ -4,6 +4,7 @@ import { asArray, asRecord, asString, parseJson } from "../../../shared/text/jso
 import { readBoundedFile } from "../../files/bounded-read.ts";
 import { runGit } from "../command/run-git.ts";
 import type { RepositoryFolders } from "../repository.ts";
+import { looseObject } from "./loose-objects.ts";
 
 // What git does not store about a snapshot's files, so that the message of its commit tells it.
 
@@ -40,8 +41,9 @@ export function withNotes(message: string, { ownersOnly, ...lists }: SnapshotNot
 }
 
 export async function notedFiles(root: string, commit: string): Promise<SnapshotNotes> {
-  const { stdout } = await runGit(["cat-file", "commit", commit], root);
-  const notes = stdout.trimEnd().split("\n").map(parseJson);
+  const text =
+    (await looseObject(root, commit)) ?? (await runGit(["cat-file", "commit", commit], root)).stdout;
+  const notes = text.trimEnd().split("\n").map(parseJson);
   const all = (name: string) => notes.flatMap((note) => texts(asRecord(note)?.[name]));
   return {
     ...{ ownersOnly: texts(notes.at(-1)), ownBytes: all("ownBytes"), leftOut: all("leftOut") },
