@@ -56,7 +56,8 @@ export async function retry(attempt: () => Promise<Response>, options: RetryOpti
       if (response) return response;
       throw (outcome as { error: unknown }).error;
     }
-    await response?.body?.cancel();
+    // A hook may have read it, or still hold a copy of it.
+    response?.body?.cancel().catch(() => {});
     await pause(wait, signal);
   }
 }
