@@ -326,6 +326,33 @@ test("an endpoint function tells failures apart without throwing", async () => {
   expect(await call({ fileId: "f" })).toEqual({ ok: true, value: deletion });
 });
 
+test("requests go through the program's own agent, or that of the call, and outlast its patience", async () => {
+  const currency = { currency: "EUR" };
+  const { url } = await localServer({ wait: 1500, body: currency }, { body: currency });
+  const agents = globalThis as Record<symbol, unknown>;
+  const GLOBAL = Symbol.for("undici.globalDispatcher.1");
+  // Node.js makes its agent when it is needed first.
+  new Request(url);
+  const before = agents[GLOBAL] as { dispatch(options: object, handler: object): boolean };
+  const used: string[] = [];
+  const agent = (name: string) => ({
+    dispatch(options: object, handler: object) {
+      used.push(name);
+      return before.dispatch({ headersTimeout: 100, ...options, origin: url }, handler);
+    },
+  });
+  const sdk = clientOf("http://gateway.invalid");
+  agents[GLOBAL] = agent("program's");
+  try {
+    expect(await sdk.budgets.getCurrency()).toEqual(currency);
+    const fetchOptions = { dispatcher: agent("call's") } as object;
+    expect(await sdk.budgets.getCurrency({ fetchOptions })).toEqual(currency);
+  } finally {
+    agents[GLOBAL] = before;
+  }
+  expect(used).toEqual(["program's", "call's"]);
+});
+
 test("an answer that has begun waits for its reader, and can still be ended", async () => {
   setFlagsFromString("--expose-gc");
   const collectGarbage = runInNewContext("gc") as () => void;

@@ -18,6 +18,8 @@ export interface HookContext {
   retryCodes: readonly string[];
   /** Milliseconds for each attempt, when there is a time-out. */
   timeoutMs?: number;
+  /** The caller's own agent for Node's `fetch`, such as a proxy's. A copy of a request doesn't have that of the request. */
+  dispatcher?: unknown;
 }
 
 export interface SDKInit {
@@ -27,7 +29,7 @@ export interface SDKInit {
 
 export interface RequestInput {
   url: URL;
-  options: RequestOptions & Omit<RequestInit, "headers"> & { headers: Headers };
+  options: RequestOptions & Omit<RequestInit, "headers"> & { headers: Headers; dispatcher?: unknown };
 }
 
 export interface AfterError {

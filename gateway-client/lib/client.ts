@@ -18,6 +18,7 @@ import {
   isTimeoutError,
   keepTogether,
   mayRepeat,
+  patientAgent,
 } from "./http.ts";
 import { type DebugLogger, logRequest, logResponse } from "./log.ts";
 import type { Result } from "./result.ts";
@@ -106,6 +107,7 @@ export class ClientSDK {
     } catch (cause) {
       return failure(new UnexpectedClientError("Create request hook failed to execute", { cause }));
     }
+    context.dispatcher = changed.options.dispatcher;
     return { ok: true, value: new Request(changed.url, changed.options) };
   }
 
@@ -135,7 +137,9 @@ export class ClientSDK {
   async #attempt(original: Request, { context, isErrorStatusCode }: SendOptions): Promise<Response> {
     const { hooks } = this._options;
     const timeout = context.timeoutMs ? AbortSignal.timeout(context.timeoutMs) : null;
-    const copy = new Request(original.clone(), { signal: combineSignals(original.signal, timeout) });
+    const signal = combineSignals(original.signal, timeout);
+    const dispatcher = context.dispatcher ?? patientAgent();
+    const copy = new Request(original.clone(), { signal, dispatcher } as RequestInit);
     const request = await hooks.beforeRequest(context, copy);
     this.#log("request", () => logRequest(this.#logger, request));
     const chain = [original, copy, request, timeout];

@@ -14,7 +14,7 @@ export class HTTPClient {
   readonly #response: ResponseHook[] = [];
 
   constructor(options: HTTPClientOptions = {}) {
-    this.#fetcher = options.fetcher ?? patientFetch();
+    this.#fetcher = options.fetcher ?? ((request) => fetch(request));
   }
 
   async request(request: Request): Promise<Response> {
@@ -38,24 +38,22 @@ export class HTTPClient {
   }
 }
 
-/**
- * The platform's `fetch`. Node's own gives up after 300 silent seconds, which is less than a model may think; here the
- * time-outs of the calls alone count.
- */
-function patientFetch(): Fetcher {
-  let init: RequestInit | undefined;
-  return (request) => {
-    init ??= withoutTimeouts();
-    return fetch(request, init);
-  };
+interface Agent {
+  dispatch(options: object, handler: object): boolean;
 }
 
-/** Node gives no other way to its agent. A program that has set an agent of its own, such as a proxy's, keeps it. */
-function withoutTimeouts(): RequestInit {
-  const agent = (globalThis as Record<symbol, unknown>)[Symbol.for("undici.globalDispatcher.1")];
-  if (agent?.constructor.name !== "Agent") return {};
-  const Agent = agent.constructor as new (options: object) => object;
-  return { dispatcher: new Agent({ headersTimeout: 0, bodyTimeout: 0 }) } as RequestInit;
+/**
+ * The agent through which Node's `fetch` sends, which may be one that the program has set, such as a proxy's. By itself
+ * it gives up after 300 silent seconds, which is less than a model may think; here the time-outs of the calls alone count.
+ */
+export function patientAgent(): object | undefined {
+  const agent = (globalThis as Record<symbol, unknown>)[Symbol.for("undici.globalDispatcher.1")] as
+    | Agent
+    | undefined;
+  if (!agent) return undefined;
+  const dispatch: Agent["dispatch"] = (options, handler) =>
+    agent.dispatch({ ...options, headersTimeout: 0, bodyTimeout: 0 }, handler);
+  return Object.create(agent, { dispatch: { value: dispatch } });
 }
 
 const companions = new WeakMap<ReadableStream, unknown[]>();
