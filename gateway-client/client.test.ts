@@ -323,6 +323,9 @@ test("an endpoint function tells failures apart without throwing", async () => {
   const nobody = { serverURL: "http://127.0.0.1:1" };
   expect(await outcome(call({ fileId: "f" }, nobody))).toEqual(["request-error", "ConnectionError"]);
   expect(await outcome(call({ fileId: "f" }))).toEqual(["complete", deletion]);
+  for (const timeoutMs of [20_000.5, Number.POSITIVE_INFINITY]) {
+    expect(await outcome(call({ fileId: "f" }, { timeoutMs }))).toEqual(["complete", deletion]);
+  }
   expect(await call({ fileId: "f" })).toEqual({ ok: true, value: deletion });
 });
 

@@ -64,6 +64,9 @@ interface SendOptions {
   retryCodes: readonly string[];
 }
 
+/** Milliseconds, 24 days: a longer timer would end at once. */
+const LONGEST_TIMER = 2 ** 31 - 1;
+
 /** The base of the client and of every group of operations: it builds and sends their requests. */
 export class ClientSDK {
   readonly _baseURL: URL | null;
@@ -136,7 +139,8 @@ export class ClientSDK {
 
   async #attempt(original: Request, { context, isErrorStatusCode }: SendOptions): Promise<Response> {
     const { hooks } = this._options;
-    const timeout = context.timeoutMs ? AbortSignal.timeout(context.timeoutMs) : null;
+    const { timeoutMs } = context;
+    const timeout = timeoutMs ? AbortSignal.timeout(Math.min(Math.ceil(timeoutMs), LONGEST_TIMER)) : null;
     const signal = combineSignals(original.signal, timeout);
     const dispatcher = context.dispatcher ?? patientAgent();
     const copy = new Request(original.clone(), { signal, dispatcher } as RequestInit);
