@@ -176,6 +176,9 @@ test("a page with unsaved text is closed only when the person gives that text up
   commit("https://form.example/");
   const site = tabs[0]?.page;
   const isKept = async () => {
+    // Its frames go on loading while the person is asked.
+    const moved = { url: "https://advert.example/", mainFrame: false, sameDocument: false };
+    site?.happen("navigationStart", moved);
     site?.happen("kept", undefined);
     throw new Error("ERR_ABORTED");
   };

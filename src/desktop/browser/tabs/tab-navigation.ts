@@ -123,7 +123,8 @@ export class TabNavigation {
       const leave = () => settle(true);
       ends = [
         page.on("kept", () => settle(false)),
-        page.on("navigationStart", leave),
+        // Until the person has answered, the page goes on working: its frames may load, and its address may change.
+        page.on("navigationStart", ({ mainFrame, sameDocument }) => mainFrame && !sameDocument && leave()),
         page.on("destroyed", leave),
       ];
       page.load(ELSEWHERE).then(leave, leave);
