@@ -259,7 +259,7 @@ test("a text that meets a subagent's result on its way to the agent follows it",
       play.push(agentEvent("s1", { type: "assistant-message", partId: "r", text: "It found" }));
       return { sessionId: "s1", isBusy };
     },
-    "sessions/timeline": { entries: [] },
+    "sessions/timeline": () => ({ entries: isBusy ? [user(0, "First")] : [] }),
   });
   const session = sessions.open("s1");
   await vi.waitFor(() => expect(session.history.value).toBe("read"));
@@ -281,6 +281,26 @@ test("a text that meets a subagent's result on its way to the agent follows it",
   await send("s1", ...done);
   await vi.waitFor(() => expect(session.followUps.value.map(({ text }) => text)).toEqual(["Third"]));
   expect(requests("agent/start").at(-1)).toMatchObject({ prompt: "Second", turnIndex: 1 });
+});
+
+test("a text that meets a scheduled request on its way to the agent follows it, and is counted after it", async () => {
+  const entries = [user(0, "First")];
+  const { sessions, conversation, send, requests } = openWorkbench({
+    "agent/start": () => {
+      if (entries.length > 1) return { sessionId: "s1" };
+      entries.push(user(1, "Scheduled"));
+      return { sessionId: "s1", isBusy: true };
+    },
+    "sessions/timeline": () => ({ entries }),
+  });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  write(session, "Mine");
+  await conversation.send(session);
+  await vi.waitFor(() => expect(shown(session)).toEqual([["First"], ["Scheduled"]]));
+  await send("s1", ...done);
+  await vi.waitFor(() => expect(requests("agent/start")).toHaveLength(2));
+  expect(requests("agent/start").at(-1)).toMatchObject({ prompt: "Mine", turnIndex: 2 });
 });
 
 test("a text that meets the end of such a turn is sent again at once", async () => {

@@ -108,6 +108,9 @@ export function createStarting(options: SendingOptions): Starting {
       host.settle();
       if (!isTaken && !stopped.has(session)) {
         leaveToOther(session, turn, now());
+        // That may be about a request of its own, such as a scheduled one. Only the history has it, and its number.
+        session.history.value = "unread";
+        void sessions.readHistory(session);
         // The other turn has ended meanwhile.
         if (session.status.peek() !== "running") return starting.start(session, writing, startOptions);
         session.followUps.value = [writing, ...session.followUps.peek()];
