@@ -8,7 +8,9 @@ import {
   MAX_BROWSER_TABS,
   UNKNOWN_DEFAULT_BROWSER,
 } from "../../../shared/browser/browser-state.ts";
+import { isElsewhere } from "../../../shared/places/place.ts";
 import type { BrowserApi } from "../../../shared/protocol/page-bridge-api.ts";
+import { safeLocalPreviewUrl } from "../../../shared/terminal-output/local-preview-url.ts";
 import type { Session } from "../../store/session/session.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
@@ -16,6 +18,7 @@ import { useAnnounced } from "../../ui/announce.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { useRoving } from "../../ui/keyboard/roving.ts";
 import { Mark } from "../../ui/mark.tsx";
+import { folderName } from "../../words/folders.ts";
 import { fullAddress, shownAddress } from "./addresses.ts";
 import { AllPages } from "./all-pages.tsx";
 import { browsingSession } from "./browsing-session.ts";
@@ -89,7 +92,7 @@ export default function Browser({ session }: { session: Session }) {
             open={open}
           />
         ) : page.error ? (
-          <Problem page={page} retry={() => browser.reload()} />
+          <Problem page={page} folder={session.folder.value} retry={() => browser.reload()} />
         ) : page.loading ? (
           <p class="reading dim">{texts.opening()}</p>
         ) : !page.ready && automation.tabs.length >= MAX_BROWSER_TABS ? (
@@ -256,12 +259,20 @@ function Holder({ automation, isAtWork, control }: HolderProps) {
   );
 }
 
-function Problem({ page: { error }, retry }: { page: BrowserState; retry: () => void }) {
+interface ProblemProps {
+  page: BrowserState;
+  /** The session's folder, which may be on another machine. */
+  folder: string;
+  retry: () => void;
+}
+
+function Problem({ page: { error, url }, folder, retry }: ProblemProps) {
   if (!error) return null;
+  const isMisled = error.code === "load-failed" && isElsewhere(folder) && safeLocalPreviewUrl(url) !== null;
   return (
     <div class="empty" role="alert">
       <b>{texts.problem(error)}</b>
-      <p>{texts.problemDetail(error)}</p>
+      <p>{isMisled ? texts.otherMachine(folderName(folder)) : texts.problemDetail(error)}</p>
       {error.code !== "invalid-url" && (
         <button type="button" class="button quiet" onClick={retry}>
           {texts.again()}

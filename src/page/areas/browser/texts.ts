@@ -164,6 +164,11 @@ export const texts = {
     }
     return FAILED_LOADS.find(([reason]) => reason.test(description))?.[1]() ?? description;
   },
+  otherMachine: (place: string) =>
+    text(
+      `Este endereço é deste computador, mas a sessão trabalha em outro: ${place}. Um servidor de lá só abre aqui se a porta dele for encaminhada.`,
+      `This address is on this computer, but the session works on another one: ${place}. A server there only opens here if its port is forwarded.`,
+    ),
   again: () => text("Tentar novamente", "Try again"),
   giveToAgent: () => text("Dar esta página ao agente", "Give this page to the agent"),
   bringSignIns: () => text("Importar acessos do Google Chrome…", "Import sign-ins from Google Chrome…"),
