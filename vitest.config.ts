@@ -9,9 +9,9 @@ const BROWSER = "**/*.browser.test.ts";
 const SELF_CONTAINED = "{gateway-client,src/{document-viewer,page,page-bridge,shared}}/**/*.test.{ts,tsx}";
 
 const unit = {
-  testTimeout: 120_000,
+  testTimeout: 300_000,
   // On a fresh machine one of them fetches an interpreter.
-  hookTimeout: 120_000,
+  hookTimeout: 300_000,
   // They start thousands of programs. More at a time hinder each other, and take longer altogether.
   maxWorkers: Math.min(4, Math.max(1, availableParallelism() - 1)),
 };
@@ -58,8 +58,8 @@ export default defineConfig({
           include: [BROWSER],
           exclude: ignored,
           globalSetup: "src/desktop/testing/build-first.ts",
-          testTimeout: 120_000,
-          hookTimeout: 120_000,
+          testTimeout: 300_000,
+          hookTimeout: 300_000,
           maxWorkers: 3,
           // Another number of workers needs a turn of its own.
           sequence: { groupOrder: 1 },

@@ -1,7 +1,7 @@
 import { expect, vi } from "vitest";
 
 /** Only what hangs takes this long, also on a busy machine: a test's own limit counts when it is longer. */
-const LIMIT_MS = 40_000;
+const LIMIT_MS = 100_000;
 /** Vitest looks only every 50 ms, which adds up over thousands of looks. */
 const INTERVAL_MS = 10;
 

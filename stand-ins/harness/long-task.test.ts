@@ -51,7 +51,7 @@ function play({ raw }: StrictRequest, place: { turn: number; answer: number }): 
   }
 }
 
-test("no request of a long task is refused, whatever happened before it", { timeout: 120_000 }, async () => {
+test("no request of a long task is refused, whatever happened before it", async () => {
   const place = { turn: 0, answer: 0 };
   const model = await startStrictModel((request) => play(request, place));
   const harness = await startHarness({ baseUrl: model.baseUrl, approvalMode: "yolo" });

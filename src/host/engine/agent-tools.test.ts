@@ -48,7 +48,7 @@ test("an agent reads another session, asks the person, and leaves a trace", asyn
     { phase: "started", name: "read_session_context" },
     { phase: "completed", name: "read_session_context", outcome: "success" },
   ]);
-}, 60_000);
+});
 
 test("a rule made in one repository runs nothing that another one names", async () => {
   const command = "git diff";

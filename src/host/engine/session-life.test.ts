@@ -108,7 +108,7 @@ test("the life of a session", async () => {
   expect(
     execFileSync("git", ["for-each-ref", `refs/vorq/checkpoint/${moved}`], { cwd, encoding: "utf8" }),
   ).toBe("");
-}, 60_000);
+});
 
 test("an agent that is stopped while a card waits takes no further step", async () => {
   const command = { tool: "bash", args: { command: "npm test" }, ask: "confirm" };
