@@ -1,4 +1,6 @@
 import { join } from "node:path";
+import { readMcpCredentialsResult } from "../connectors/servers/credentials-file.ts";
+import { mcpFilePath } from "../connectors/servers/server-registry.ts";
 import { hostEnvironment } from "../environment/environment.ts";
 import {
   captureCheckpoint,
@@ -19,12 +21,14 @@ import {
   writeSystemPromptFile,
 } from "../harness/child/preparation/runtime-directory.ts";
 import { ProjectMemoryStore } from "../memory/memory-store.ts";
-import { readHarnessProviderRegistry } from "../models/custom-providers.ts";
+import { harnessProvidersFile, readHarnessProviderRegistry } from "../models/custom-providers.ts";
+import { pluginsFile } from "../plugins/registry/plugin-folders.ts";
 import type { AgentSink, LocalRunner } from "../runners/session-runner.ts";
 import { createSessionContextExtractor } from "../sessions/context/model-extractor.ts";
 import { recordRecentDir } from "../sessions/recent-folders.ts";
 import * as hostRegistry from "../sessions/registry-store.ts";
 import { removeConversation } from "../sessions/transcripts/transcript-cleanup.ts";
+import { readJsonResult } from "../state/json-file.ts";
 import { storeRoot } from "../state/state-directory.ts";
 import { loadAgentInstructions } from "../subagents/instruction-files.ts";
 import { openExecutionTraceWriter } from "../traces/trace-writer.ts";
@@ -70,6 +74,7 @@ function hostServices(connectors: AgentConnectors | undefined): EngineServices {
     startChild: HarnessProcess.start,
     prepareSpawn: (preferred, options) =>
       prepareHarnessSpawn(preferred, { ...options, ...(connectors && { connectors: connectors.spawn }) }),
+    configuration,
     snapshotSpawn: snapshotHarnessSpawn,
     writeSystemPrompt: writeSystemPromptFile,
     discardSpawn: discardHarnessSpawn,
@@ -90,4 +95,23 @@ function hostServices(connectors: AgentConnectors | undefined): EngineServices {
         ...(choice && { thoughtLevels: choice.thoughtLevels }),
       }),
   };
+}
+
+function configuration(): string | undefined {
+  try {
+    const root = storeRoot();
+    const files = [harnessProvidersFile(root), mcpFilePath(root), pluginsFile(root)].map(versionOf);
+    const { servers, plugins } = readMcpCredentialsResult(root).value;
+    // Tokens are renewed all the time, and no child gets one.
+    const access = Object.entries(servers).map(([name, { variables, oauth }]) => [name, variables, !!oauth]);
+    return JSON.stringify([files, access, plugins]);
+  } catch {
+    return undefined;
+  }
+}
+
+function versionOf(file: string): string | null {
+  const read = readJsonResult(file);
+  if (read.status === "corrupt") throw new Error(read.error);
+  return read.status === "ok" ? read.version : null;
 }

@@ -110,6 +110,7 @@ export class TestEngine {
       memoryStore: new ProjectMemoryStore(join(this.folder, "memory")),
       startChild: this.harness.startChild,
       prepareSpawn: async (preferred) => this.#prepared(preferred || "default/model"),
+      configuration: () => "",
       snapshotSpawn: (prepared) => ({ ...prepared }),
       writeSystemPrompt: (prepared, text) => {
         const systemPromptFile = join(this.folder, "system-prompt.md");

@@ -62,11 +62,16 @@ export function activeSessions(engine: Engine, listed: SessionRegistry): Set<str
   return active;
 }
 
-/** Stops an idle child when another program has continued its conversation, since it does not know the new part. */
+/**
+ * Stops an idle child when another program has continued its conversation, or has changed the models or connectors: it
+ * knows neither.
+ */
 export function retireOutrun(engine: Engine, id: string): void {
-  const session = engine.table.running(id);
+  const { table, registry, children, worker } = engine;
+  const session = table.running(id);
   if (!session || session.run || session.readers > 0) return;
-  if (engine.registry.workedOnSince(id, session.openedAt, engine.worker)) replaceChild(engine, session);
+  const isOutrun = registry.workedOnSince(id, session.openedAt, worker);
+  if (isOutrun || children.of(session.child)?.isOutdated()) replaceChild(engine, session);
 }
 
 /** Stops the child: the next use of the session starts another one. */

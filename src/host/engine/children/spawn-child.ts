@@ -70,7 +70,7 @@ export async function spawnChild(engine: Engine, request: SpawnRequest): Promise
     if (!mayGoOn(snapshot, current)) throw new Error(projectMemoryChangedMessage());
   };
 
-  const isOutdated = children.noteConfiguration();
+  const isOutdated = children.noteConfiguration(engine.configuration);
   let prepared = await prepareRecord(engine, request);
   children.starting(startup);
   let connectors: Connectors = {};

@@ -135,6 +135,20 @@ test("a child of an old catalogue goes as soon as its turn is over", async () =>
   expect(next.alive).toBe(false);
 });
 
+test("an idle child goes when another program has changed the connectors, not when they can't be read", async () => {
+  let configuration: string | undefined = "before";
+  host = new TestEngine({}, { configuration: () => configuration });
+  const { id, child } = await host.idle();
+  configuration = undefined;
+  expect(await host.followUp(id)).toBe(child);
+  configuration = "after";
+  child.say("done");
+  const next = await host.followUp(id);
+  expect([next === child, child.alive]).toEqual([false, false]);
+  next.say("done");
+  expect(await host.followUp(id)).toBe(next);
+});
+
 const refuseToRestore = (child: ScriptedChild) =>
   child.answer("switch_session", () => {
     throw new Error("locked");

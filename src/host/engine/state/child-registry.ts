@@ -58,10 +58,14 @@ export class ChildRegistry {
   readonly #records = new Map<HarnessChild, ChildRecord>();
   #configurations = 0;
 
-  /** Answers a function that tells whether the configuration has changed since this call. */
-  noteConfiguration(): () => boolean {
+  /**
+   * Answers a function that tells whether the configuration has changed since this call. `read` answers the present
+   * one, which another program may have changed, or undefined when it can't be read now.
+   */
+  noteConfiguration(read: () => string | undefined): () => boolean {
     const noted = this.#configurations;
-    return () => this.#configurations !== noted;
+    const before = read();
+    return () => this.#configurations !== noted || (read() ?? before) !== before;
   }
 
   configurationChanged(): void {

@@ -91,6 +91,8 @@ export interface EngineServices {
     preferred: string | undefined,
     options: { cwd: string; permissionMode: PermissionMode; readOnly: boolean },
   ): Promise<PreparedHarnessSpawn>;
+  /** The models and connectors that a child gets when it starts, as a text; undefined when they can't be read. */
+  configuration(): string | undefined;
   snapshotSpawn(prepared: HarnessSpawn): HarnessSpawn;
   writeSystemPrompt(prepared: HarnessSpawn, text: string): HarnessSpawn;
   discardSpawn(prepared: HarnessSpawn): void;
