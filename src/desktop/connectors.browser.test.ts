@@ -1,4 +1,5 @@
-import { readFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { type ConnectorServer, startConnectorServer } from "../../stand-ins/connectors/connector-server.ts";
@@ -7,12 +8,20 @@ import { RunningWorkbench } from "./testing/running-workbench.ts";
 
 let workbench: RunningWorkbench;
 let server: ConnectorServer;
+/** Only the person's shell knows the programs in this folder. */
+const programs = mkdtempSync(join(tmpdir(), "programs-"));
 beforeAll(async () => {
-  [workbench, server] = await Promise.all([RunningWorkbench.start(), startConnectorServer()]);
+  const SHELL = join(programs, "shell");
+  writeFileSync(SHELL, `#!/bin/sh\nshift\nPATH="${programs}:$PATH" exec /bin/sh "$@"\n`, { mode: 0o755 });
+  symlinkSync(process.execPath, join(programs, "own-node"));
+  // Without a terminal, as from an icon.
+  const environment = { SHELL, TERM: "" };
+  [workbench, server] = await Promise.all([RunningWorkbench.start({ environment }), startConnectorServer()]);
 });
 afterAll(async () => {
   await workbench?.close();
   server?.close();
+  rmSync(programs, { recursive: true });
 });
 
 async function toConnectors(): Promise<void> {
@@ -73,7 +82,7 @@ test("a pasted command serves the agent at once, and its secret stays out of the
   await toConnectors();
   await page.getByRole("button", { name: "Adicionar conector" }).click();
   await page.getByRole("button", { name: "Colar definição" }).click();
-  const tasks = { command: process.execPath, args: [program], env: { TASKS_KEY: "s3cret" } };
+  const tasks = { command: "own-node", args: [program], env: { TASKS_KEY: "s3cret" } };
   await page.getByRole("textbox", { name: "Definição" }).waitFor();
   // The field has the focus already, so text can be pasted at once.
   await page.keyboard.insertText(JSON.stringify({ mcpServers: { tarefas: tasks } }));

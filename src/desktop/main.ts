@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { createDesktopAnalytics } from "../host/analytics/desktop-analytics.ts";
 import { type AnalyticsSink, NOOP_ANALYTICS } from "../host/analytics/events.ts";
+import { loginPath } from "../host/environment/login-path.ts";
 import { passOnSystemTrust } from "../host/http/system-trust.ts";
 import { installSessionCredentials } from "../host/settings/desktop-credentials.ts";
 import { getDesktopSettings } from "../host/settings/desktop-settings.ts";
@@ -41,6 +42,8 @@ if (process.argv.includes("--self-check")) {
   await selfCheck();
   process.exit();
 }
+// Started from an icon and not in a terminal. Connectors and commit hooks need the person's programs too.
+const path = process.env.TERM || process.platform === "win32" ? undefined : loginPath(process.env);
 let theme: DesktopSettings["theme"] = "system";
 try {
   // The browser begins in this language and these colours, its own menus too.
@@ -77,6 +80,7 @@ try {
   analytics = createDesktopAnalytics(__VERSION__);
   // Most of the program, loaded while the browser starts.
   const { startDesktop } = await import("./app.ts");
+  if (path) process.env.PATH = await path;
   await startDesktop({
     shell,
     bridgeScript: readFileSync(join(program, "page-bridge.js"), "utf8"),

@@ -64,6 +64,7 @@ export class RunningWorkbench {
       VORQ_USER_DATA: join(folder, "user"),
       VORQ_HEADLESS: "1",
       VORQ_TESTING: "1",
+      TERM: "xterm",
       ...environment,
     };
     this.project = createProject(join(folder, "loja"));

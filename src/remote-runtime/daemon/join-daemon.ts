@@ -3,11 +3,11 @@ import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
 import { connect, type Socket } from "node:net";
 import { setTimeout as pause } from "node:timers/promises";
+import { loginPath } from "../../host/environment/login-path.ts";
 import { LineReader } from "../../host/streams/line-reader.ts";
 import { REMOTE_MAX_FRAME_BYTES } from "../../shared/sessions/remote-target.ts";
 import { asRecord, asString } from "../../shared/text/json-values.ts";
 import type { DaemonPlace } from "./daemon.ts";
-import { loginPath } from "./login-path.ts";
 
 const LOOK_EVERY_MS = 100;
 const READY_WITHIN_MS = 30_000;

@@ -1,9 +1,9 @@
 import { delimiter, join, sep } from "node:path";
+import { loginPath } from "../../host/environment/login-path.ts";
 import { isExecutable } from "../../host/harness/child/command/executable.ts";
 import type { RemoteToolFile } from "../../host/remote/provisioning/payload.ts";
 import { entryTransport, type McpServerEntry } from "../../shared/connectors/server-entry.ts";
 import { t } from "../../shared/language/ui-language.ts";
-import { loginPath } from "../daemon/login-path.ts";
 
 interface PluginPlace {
   destination: string;

@@ -1,7 +1,7 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
-import { temporaryFolder } from "../../host/files/temporary-folder.fixture.ts";
+import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { loginPath } from "./login-path.ts";
 
 test.each([

@@ -5,9 +5,9 @@ const BEGINNING = "=== path ===";
 const ANSWER_WITHIN_MS = 5000;
 
 /**
- * The person's search path from their login shell. A command over ssh does not read the files in which most people
- * set it, so the agent would miss programs that they have in a terminal. These files may print text, fail or never
- * end.
+ * The person's search path from their login shell. Neither a command over ssh nor an application that is started from
+ * its icon reads the files in which most people set it, so the agent would miss programs that they have in a terminal.
+ * These files may print text, fail or never end.
  */
 export function loginPath(
   { SHELL, PATH = "" }: NodeJS.ProcessEnv,
