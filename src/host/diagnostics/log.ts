@@ -6,6 +6,9 @@ type LogSink = (scope: string, ...parts: unknown[]) => void;
 
 let sink: LogSink = writeToConsole;
 
+// The terminal in which the program was started may be gone. Without a listener the next line would end the program.
+process.stderr.on("error", () => {});
+
 /** The diagnostic log for all host code. Never pass it a settings record or a credential. */
 export function log(scope: string, ...parts: unknown[]): void {
   sink(scope, ...parts);
