@@ -598,3 +598,25 @@ test("what waits for a summary whose end the page has missed is sent once the co
   await send("s1", { type: "timeline-invalidated" });
   await vi.waitFor(() => expect(requests("agent/start")).toMatchObject([{ prompt: "Second" }]));
 });
+
+test("what waits for the end of a run is sent when that came while the page was loaded anew, unless the person has to decide", async () => {
+  for (const [note, text, expected] of [
+    [[], "", [{ prompt: "Second" }]],
+    [[{ kind: "note", partId: "n", note: { type: "cancelled" } }], "", []],
+    [[], "A request that came back", []],
+  ] as const) {
+    const { layout, sessions, requests } = openWorkbench({
+      "agent/start": { sessionId: "s1" },
+      "sessions/timeline": { entries: [user(0, "First"), answer("Done."), ...note] },
+    });
+    // The page before has left it.
+    layout.keepFollowUps("s1", [{ text: "Second", references: [], attachments: [] }]);
+    layout.keepDraft("s1", { text, references: [], attachments: [] });
+    const session = sessions.open("s1");
+    await sessions.refresh(true);
+    await vi.waitFor(() => expect(session.history.value).toBe("read"));
+    await new Promise((passed) => setTimeout(passed, 20));
+    expect(requests("agent/start")).toMatchObject(expected);
+    expect(session.followUps.value).toHaveLength(1 - expected.length);
+  }
+});

@@ -78,7 +78,7 @@ export function watchOthers(known: KnownSessions): void {
 }
 
 function endMissedRun(known: KnownSessions, session: Session, wasElsewhere: boolean): void {
-  const { missedEndListeners, now, readings, starting } = known;
+  const { now, starting } = known;
   // The host lists a session as soon as its place exists, but the agent only starts when that is ready; and a request
   // may take long to reach a remote host.
   if (starting.peek().includes(session) || session.sent.peek()) return;
@@ -86,6 +86,11 @@ function endMissedRun(known: KnownSessions, session: Session, wasElsewhere: bool
   if (session.status.peek() !== "running") return;
   if (!wasElsewhere && now() - startedAt <= RUN_GRACE_MS) return;
   applyAgentEvent(session, { type: "status", status: "idle" }, now());
+  tellMissedEnd(known, session);
+}
+
+/** Tells of a run that has ended without an event, once its conversation shows how. */
+export function tellMissedEnd({ missedEndListeners, readings }: KnownSessions, session: Session): void {
   void readings.read(session).then(() => {
     for (const listener of missedEndListeners) listener(session);
   });

@@ -11,7 +11,8 @@ import { newSession, type Session } from "../session/session.ts";
 import type { Activity } from "./activity.ts";
 import { joinNext, nameSession, readMarks, returnUnbegun } from "./changed-ids.ts";
 import { type GoneListener, type KnownSessions, knowSessions } from "./known-sessions.ts";
-import { joinRun, readList, takeChangedList, watchOthers } from "./listing.ts";
+import { joinRun, readList, takeChangedList, tellMissedEnd, watchOthers } from "./listing.ts";
+import { isInUse } from "./opened-sessions.ts";
 
 type SessionAdopted = Extract<BridgePush, { kind: "session-adopted" }>;
 
@@ -121,6 +122,7 @@ function adoptTexts(known: KnownSessions, { draftId, sessionId }: SessionAdopted
 
 async function refresh(known: KnownSessions, hasMissed: boolean): Promise<void> {
   const { activity, layout, list, opened, readings } = known;
+  const isNewPage = !known.isKnown.peek();
   if (hasMissed) await activity.watch();
   await readList(known);
   for (const { id, status } of list.peek()) {
@@ -129,8 +131,13 @@ async function refresh(known: KnownSessions, hasMissed: boolean): Promise<void> 
   }
   const isStarting = (draftId: string) => activity.activities.peek()[draftId]?.state === "running";
   for (const id of layout.writtenFor()) if (!isStarting(id)) returnUnbegun(known, id);
-  // Sessions with waiting messages are opened, since those are sent when the turn ends.
-  for (const id of layout.followUps().keys()) if (isOfSession(id)) openSession(known, id);
+  // Sessions with waiting messages are opened, since those are sent when the turn ends. It may have ended while the page
+  // was loaded anew; but with a text in the console, which may be a request that came back, the person decides.
+  for (const id of layout.followUps().keys()) {
+    const session = isOfSession(id) && openSession(known, id);
+    const mayHaveEnded = isNewPage && known.metaOf(id)?.status === "idle";
+    if (session && mayHaveEnded && !isInUse(session)) tellMissedEnd(known, session);
+  }
   const shown = layout.panes.peek();
   const behind = opened.all().filter((session) => hasMissed || readings.isBehind(session));
   const isShown = (session: Session) => shown.includes(session.id.peek() ?? "");
