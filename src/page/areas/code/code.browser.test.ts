@@ -122,6 +122,37 @@ test("several questions are answered one by one, with a look at another session,
   await page.context().close();
 });
 
+test("an answer isn't gone when it can't be delivered, nor when its question ends while another one waits", async () => {
+  const page = await openPage(browser, folder, "code/question");
+  const rows = page.getByRole("navigation");
+  await page.evaluate(`{
+    const { request } = vorq;
+    const failing = new Promise((_, fail) => { globalThis.breakLine = () => fail(new Error("Sem conexão.")); });
+    vorq.request = (method, params) => method === "question/reply" ? failing : request(method, params);
+  }`);
+  await page.getByRole("textbox", { name: "Outra resposta" }).fill("ISO");
+  await page.waitForTimeout(450);
+  await page.keyboard.press("Enter");
+  await page.getByRole("checkbox", { name: "Total" }).check();
+  await page.getByRole("button", { name: "Responder" }).click();
+  await rows.getByRole("button", { name: /Testes da fila/ }).click();
+  await page.evaluate("breakLine()");
+  await rows.getByRole("button", { name: /Migrar o armazenamento/ }).click();
+  await page.getByRole("checkbox", { name: "Total", checked: true }).waitFor();
+
+  await page.evaluate(`
+    const push = (event) => vorq.play.push({ kind: "agent-event", key: "s2", event });
+    push({ type: "permission-resolved", requestID: "p2", reply: "once" });
+    const question = { header: "", question: "E o fuso?", options: [], custom: true };
+    push({ type: "question-asked", request: { id: "q2", sessionID: "s2", questions: [question] } });
+    push({ type: "question-resolved", requestID: "q1", rejected: true });
+  `);
+  await page.getByRole("group", { name: "E o fuso?" }).waitFor();
+  const field = page.getByRole("textbox", { name: "Mensagem para o agente" });
+  await expect.poll(() => field.inputValue()).toBe("ISO");
+  await page.context().close();
+});
+
 test("who passes over one of several questions still answers the others", async () => {
   const page = await openPage(browser, folder, "code/question");
   await page.getByRole("button", { name: "Pular" }).waitFor();

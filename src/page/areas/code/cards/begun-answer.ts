@@ -27,25 +27,53 @@ export function keepAnswer(
   { id, questions }: QuestionRequest,
   { position, answers }: BegunAnswer,
 ): void {
-  const isBegun = answers.some((given) => given.length > 0);
+  if (answers.every((given) => given.length === 0)) {
+    forgetAnswer(drafts, session, id);
+    return;
+  }
   const isOwn = (answer: string, at: number) => !questions[at]?.options.some(({ label }) => label === answer);
   const text = answers.flatMap((given, at) => given.filter((answer) => isOwn(answer, at))).join("\n\n");
   const form = { request: id, position, answers: [...answers] };
-  drafts.keepDraft(keyOf(session), isBegun ? { ...NOTHING_WRITTEN, text, form } : NOTHING_WRITTEN);
+  drafts.keepDraft(keyOf(session), { ...NOTHING_WRITTEN, text, form });
 }
 
-export const forgetAnswer = (drafts: KeptDrafts, session: Session) =>
-  drafts.keepDraft(keyOf(session), NOTHING_WRITTEN);
+/** Leaves the answer to another question, which may have just ended: its text is about to move. */
+function forgetAnswer(drafts: KeptDrafts, session: Session, requestId: string): void {
+  if (drafts.draftOf(keyOf(session)).form?.request === requestId) {
+    drafts.keepDraft(keyOf(session), NOTHING_WRITTEN);
+  }
+}
+
+/** The questions whose answers are on their way to the host. */
+const sending = new Set<string>();
+
+/** The answer stays stored until it has arrived: the line to a remote host may be broken. */
+export async function sendAnswer(
+  drafts: KeptDrafts,
+  session: Session,
+  requestId: string,
+  send: () => Promise<unknown>,
+): Promise<void> {
+  sending.add(requestId);
+  try {
+    await send();
+    forgetAnswer(drafts, session, requestId);
+  } finally {
+    sending.delete(requestId);
+    returnLeftAnswer(drafts, session);
+  }
+}
 
 /** If the question no longer waits, for instance after a restart, the answer's text moves to the message field. */
+function returnLeftAnswer(drafts: KeptDrafts, session: Session): void {
+  const { form, text } = drafts.draftOf(keyOf(session));
+  if (!form || session.history.peek() !== "read" || sending.has(String(form.request))) return;
+  if (session.cards.peek().some(({ request }) => request.id === form.request)) return;
+  drafts.keepDraft(keyOf(session), NOTHING_WRITTEN);
+  if (text !== "") giveBack(session, { ...NOTHING_WRITTEN, text });
+}
+
 export function useLeftAnswer(session: Session): void {
   const { layout } = useWorkbench();
-  const isRead = session.history.value === "read";
-  const cards = session.cards.value;
-  useEffect(() => {
-    const { form, text } = layout.draftOf(keyOf(session));
-    if (!isRead || !form || cards.some(({ request }) => request.id === form.request)) return;
-    forgetAnswer(layout, session);
-    if (text !== "") giveBack(session, { ...NOTHING_WRITTEN, text });
-  }, [session, isRead, cards]);
+  useEffect(() => returnLeftAnswer(layout, session), [session, session.history.value, session.cards.value]);
 }

@@ -7,7 +7,7 @@ import { announce } from "../../../ui/announce.tsx";
 import { stepAlong } from "../../../ui/keyboard/button-row.ts";
 import { Mark } from "../../../ui/mark.tsx";
 import { useAnswerProblem } from "./answer-problem.ts";
-import { begunAnswer, forgetAnswer, keepAnswer } from "./begun-answer.ts";
+import { begunAnswer, keepAnswer, sendAnswer } from "./begun-answer.ts";
 import { useDeafStart } from "./deaf-start.ts";
 import { texts } from "./texts.ts";
 
@@ -42,7 +42,6 @@ export function QuestionCard({ session, request, others }: QuestionProps) {
     if (!isLast) return turnTo(position + 1);
     setAnswered(true);
     setProblem("");
-    forgetAnswer(layout, session);
     const place = { sessionId: request.sessionID, requestID: request.id };
     const hasAnswer = begun.answers.some((given) => given.length > 0);
     // The agent does not accept empty answers beside others, so it gets a note that the question was skipped.
@@ -50,8 +49,11 @@ export function QuestionCard({ session, request, others }: QuestionProps) {
       given.length === 0 && request.questions[at]?.custom ? [texts.passedOver()] : given,
     );
     try {
-      if (hasAnswer) await host.request("question/reply", { ...place, answers });
-      else await host.request("question/reject", place);
+      await sendAnswer(layout, session, request.id, () =>
+        hasAnswer
+          ? host.request("question/reply", { ...place, answers })
+          : host.request("question/reject", place),
+      );
     } catch (error) {
       setProblem(errorMessage(error));
       setAnswered(false);
