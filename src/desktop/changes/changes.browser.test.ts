@@ -120,7 +120,9 @@ test("what one says about two lines reaches the agent as one request", async () 
     await panel.getByRole("button", { name: "Comentar a linha 2" }).click({ timeout: 500 });
   }, 10_000);
   await page.keyboard.type("Caro demais.");
-  await page.keyboard.press("Enter");
+  // Leads to the message field, and leaves the comment as it is.
+  await page.keyboard.press("Escape");
+  await panel.getByRole("textbox", { name: "Comentário" }).press("Enter");
   // With the keyboard: from the comment to its line, and to the one before.
   await page.keyboard.press("ArrowUp");
   await page.keyboard.press("ArrowUp");

@@ -72,7 +72,7 @@ function stopBefore(element: Element | null): HTMLElement | null {
     : stopBefore(before);
 }
 
-/** Each letter is stored at once; Escape restores the previous text. */
+/** Each letter is stored at once; cancelling restores the previous text. */
 function CommentForm({ comment, close }: { comment: LineComment; close: () => void }) {
   const { settings } = useWorkbench();
   const { words } = comment;
@@ -98,7 +98,8 @@ function CommentForm({ comment, close }: { comment: LineComment; close: () => vo
         close();
       }}
       onKeyDown={(event) => {
-        if (event.key === "Escape" && !event.isComposing) {
+        // Escape only closes the form if nothing was changed.
+        if (event.key === "Escape" && !event.isComposing && words.peek() === before) {
           event.stopPropagation();
           cancel();
         }
