@@ -258,6 +258,8 @@ function TextForm({ name, keptAs, text: before = "", isBusy, save, cancel, child
         placeholder={texts.placeholder()}
         maxLength={PROJECT_MEMORY_MAX_TEXT_LENGTH}
         value={text}
+        // What is written now would go with the text that is being saved.
+        readOnly={isBusy}
         onInput={(event) => change({ text: event.currentTarget.value })}
       />
       <div class="actions">
