@@ -49,7 +49,7 @@ export interface Found {
  * start, and events with the old id may still arrive.
  */
 export interface Session {
-  readonly draftId: string;
+  draftId: string;
   readonly id: Signal<string | null>;
   /** "" without a project: the host then creates a folder. */
   readonly folder: Signal<string>;

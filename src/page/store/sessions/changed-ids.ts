@@ -31,7 +31,10 @@ export function followIds(known: KnownSessions, listed: readonly SessionMeta[]):
   for (const { id, formerIds = [] } of listed) {
     for (const former of formerIds) {
       const sent = layout.perhapsSent.get(former);
-      if (sent && layout.perhapsSent.delete(former)) takeOut(opened.draft(), sent);
+      if (sent && layout.perhapsSent.delete(former)) {
+        opened.renewDraft(former);
+        takeOut(opened.draft(), sent);
+      }
       const session = opened.byKey(former);
       const isBehind = session?.id.peek() === former;
       if (!isBehind && !written.has(former)) continue;

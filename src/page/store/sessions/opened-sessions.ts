@@ -37,6 +37,8 @@ export const isInUse = (session: Session) =>
   session.attaching.peek().length > 0 ||
   dictationOf(session).peek() !== null;
 
+const newDraftId = () => DRAFT_PREFIX + crypto.randomUUID();
+
 /** The sessions in the page's memory, each with its unsent texts. */
 export interface OpenedSessions {
   byKey(key: string): Session | undefined;
@@ -48,6 +50,8 @@ export interface OpenedSessions {
   /** Adds another id for the session; late events still have the old one. */
   addKey(session: Session, key: string): void;
   letGo(session: Session): void;
+  /** Gives the new session being prepared another id, since a session has begun under the one that it has. */
+  renewDraft(draftId: string): void;
   /** The new session being prepared; once it has started, another one. */
   draft(): Session;
 }
@@ -150,13 +154,20 @@ export function createOpenedSessions(
     },
     addKey: (session, key) => void keys.set(key, session),
     letGo,
+    renewDraft(draftId) {
+      const session = keys.get(draftId);
+      if (!session || session.id.peek() !== null || isStarting(session)) return;
+      keys.delete(draftId);
+      session.draftId = newDraftId();
+      keys.set(session.draftId, session);
+    },
     draft() {
       const known = [...opened.keys()].find((session) => session.id.peek() === null && !isStarting(session));
       if (known) return known;
       const { draftId, attachments } = layout.draftOf("");
       // Its files are stored under its id.
       const isFree = draftId !== undefined && attachments.length > 0 && !keys.has(draftId);
-      const session = newSession(isFree ? draftId : DRAFT_PREFIX + crypto.randomUUID(), null, "");
+      const session = newSession(isFree ? draftId : newDraftId(), null, "");
       add(session);
       return session;
     },

@@ -141,3 +141,23 @@ test("what is begun next stays as it is when a request with a picture from befor
   await vi.waitFor(() => expect(sessions.list.value).toHaveLength(1));
   expect([next.writing.value.text, next.isPlaced]).toEqual(["What", true]);
 });
+
+test("what is begun after a request with a picture that had begun as the page ended is a session of its own", async () => {
+  const first = await begin();
+  const attachments = [{ path: "/a.png", width: 1, height: 1 }];
+  first.session.writing.value = { text: "What is this?", references: [], attachments };
+  void first.conversation.send(first.session);
+  const listed = [{ ...META, formerIds: [first.session.draftId] }];
+  const second = await first.again(listed);
+  await second.sessions.readList();
+  for (const text of ["Another thing", "And this"]) {
+    write(second.session, text);
+    void second.conversation.send(second.session);
+  }
+  second.vorq.play.push({ kind: "sessions-changed", sessions: listed });
+  await vi.waitFor(() => expect(second.layout.followUps().size).toBe(1));
+  expect(second.layout.followUps().has(META.id)).toBe(false);
+  const { session, sessions } = await second.again(listed);
+  await sessions.readList();
+  expect(session.writing.value.text).toBe("Another thing\n\nAnd this");
+});
