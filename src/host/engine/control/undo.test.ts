@@ -314,6 +314,7 @@ test("a file that the agent has moved into the project and then edited stays, al
   const moves = [
     // On a busy machine, the host learns late that a command has begun.
     "sleep 0.5",
+    "cat > page.css <<'END'\nbody {}\nEND\nrm page.css",
     "mv ../downloads/logo.svg logo.svg; mv ../downloads/page site; mv own.txt renamed.txt",
     "cp ../downloads/icon.svg new.svg && rm ../downloads/icon.svg; mv new.svg icon.svg",
   ];

@@ -6,6 +6,10 @@ test.each([
   ["ls | tee list; sed -i 's/x/> mine/' a-b.txt", ["/p/list", "/p/a-b.txt"]],
   ["rm -f .env; rm -rf dist", ["/p/.env"]],
   ["cat > a.md <<'END'\n> mine.md\nEND", ["/p/a.md"]],
+  [
+    "cat <<-'END' > a.md; touch b\n> mine.md\n\tEND\ncat <<E >> c\nE\ntouch d",
+    ["/p/a.md", "/p/b", "/p/c", "/p/d"],
+  ],
   ["wc mine.md; cat mine.md # > mine.md", []],
   ['cd /q && echo 1 >> "my notes.md"; (cd docs; touch a); touch b', ["/q/my notes.md", "/q/docs/a", "/q/b"]],
   ['cd "$DOCS" && echo 1 > mine.md', []],

@@ -20,13 +20,16 @@ const PIECES = new RegExp(
   "g",
 );
 
-/** The single commands of a text. What one of them is given as its input isn't read: it may look like commands. */
+/** What a command is given as its input: it may look like commands. */
+const INPUT = /<<-?[ \t]*(["'\\]?)([\w.-]+)\1?([^\n]*)(?:\n(?:.*?\n)??\t*\2(?=\n|$)|.*)|<<.*/gs;
+
+/** The single commands of a text. */
 export function commandsIn(text: string, cwd: string): ShellCommand[] {
   const commands: ShellCommand[] = [];
   const outside: Pick<ShellCommand, "folder" | "isSure">[] = [];
   let place = { folder: cwd, isSure: true };
   let command: ShellCommand = { words: [], outputs: [], ...place };
-  for (const [piece, output, file = "", word] of `${text.replace(/<<.*/s, "")}\n`.matchAll(PIECES)) {
+  for (const [piece, output, file = "", word] of `${text.replace(INPUT, "$3")}\n`.matchAll(PIECES)) {
     if (output) command.outputs.push(bare(file));
     else if (word) command.words.push(bare(word));
     else if (!piece.startsWith("#")) {
