@@ -12,11 +12,14 @@ test.each([
   ["mv twice once", ["twice/twice/a > once/twice/a", "twice/a > once/a"]],
   ["mv twice b/", ["twice/twice/a > b/twice/twice/a", "twice/a > b/twice/a"]],
   ["mv a c; mv c d", ["a > c", "c > d"]],
+  ["touch b/new; mv b c; mv c/1 d", ["b/1 > c/1", "b/x.js > c/x.js", "b/y.js > c/y.js", "c/1 > d"]],
+  ["cat <<'END' > c\nmv a b\nEND\nmv *y*a d", ["my a > d"]],
+  [`mv ${"*a".repeat(30)}b d`, []],
   ["mkdir c; cp a c && rm a", ["a > c/a"]],
   ["mv nothing a; cp a c; echo mv a b; cat <<END\nmv a b\nEND", []],
 ])("what a command moves: %s", async (command, expected) => {
   const root = temporaryRepository();
-  const files = ["a", "my a", "b/1", "b/x.js", "b/y.js", "twice/a", "twice/twice/a"];
+  const files = ["a", "my a", "b/1", "b/x.js", "b/y.js", "twice/a", "twice/twice/a", "a".repeat(100)];
   writeFiles(root, Object.fromEntries(files.map((name) => [name, ""])));
   await new Promise((resolve) => setTimeout(resolve, 50));
   const began = Date.now();
@@ -29,4 +32,14 @@ test.each([
   expect(moved.map(({ from, to }) => `${relative(root, from)} > ${relative(root, to)}`).sort()).toEqual(
     expected.sort(),
   );
+});
+
+test("thousands of files that a command moves and changes", async () => {
+  const root = temporaryRepository();
+  const files = Array.from({ length: 1500 }, (_, number) => `site/${number}`);
+  writeFiles(root, Object.fromEntries(files.map((name) => [name, "1"])));
+  const moves = movesIn("mv site pages", root);
+  execFileSync("bash", ["-c", "mv site pages; sed -i s/1/2/ pages/*"], { cwd: root });
+  const moved = await movedBy(moves, Date.now());
+  expect(moved.filter(({ born }) => born > 0)).toHaveLength(files.length);
 });

@@ -1,13 +1,12 @@
 import { readdirSync } from "node:fs";
-import { readdir } from "node:fs/promises";
-import { basename, dirname, join, resolve } from "node:path";
+import { basename, dirname, join, relative, resolve } from "node:path";
 import { isSilent } from "../../files/silent-drives.ts";
 import { ALIKE } from "../../git/checkpoints/compare-snapshots.ts";
 import { heldPaths, names } from "../../git/checkpoints/git-paths.ts";
 import { entryAt } from "../../git/checkpoints/standing-files.ts";
 import { runGit } from "../../git/command/run-git.ts";
 import { filterInTurns, inTurns } from "../../waiting/in-turns.ts";
-import type { MovedFile, TurnWork } from "../state/turns/turn-work.ts";
+import type { Move, MovedFile, TurnWork } from "../state/turns/turn-work.ts";
 import { commandsIn } from "./command-text.ts";
 import { driveClock, liesOutside, ranAt, realLocation, repositoryPath } from "./whose-changes.ts";
 
@@ -15,12 +14,15 @@ import { driveClock, liesOutside, ranAt, realLocation, repositoryPath } from "./
 // work. So what a command moves, as far as its text tells, is looked at before and after it runs. A copy is the same once
 // the work has deleted what it was made from.
 
-/** Of the files that one command moves, about so many are looked at. */
-const MAX_FILES = 500;
+/** While the host looks at the files that a command is about to move, it does nothing else: so many. */
+const MAX_SEEN = 1000;
+/** Of the files that one command has moved, so many are looked at afterwards. */
+const MAX_FILES = 20_000;
 
 /** What a shell command is about to move or copy. */
-export function movesIn(text: string, cwd: string): MovedFile[] {
-  const moves: MovedFile[] = [];
+export function movesIn(text: string, cwd: string): Move[] {
+  const moves: Move[] = [];
+  let left = MAX_SEEN;
   for (const { words, folder } of commandsIn(text, cwd)) {
     const verb = words.findIndex((word) => word === "mv" || word === "cp");
     const named = words.slice(verb + 1).filter((word) => verb >= 0 && !word.startsWith("-"));
@@ -29,47 +31,69 @@ export function movesIn(text: string, cwd: string): MovedFile[] {
     const to = places.some(isSilent) ? undefined : places.pop();
     if (to === undefined) continue;
     for (const from of places.flatMap(filesNamed)) {
-      moves.push({ from, to, born: entryAt(from)?.birthtimeMs ?? 0 });
+      const entry = entryAt(from);
+      const files = new Map<string, number>();
+      for (const path of entry ? filesBelow(from) : []) {
+        if (left-- <= 0) break;
+        files.set(path, entryAt(path)?.birthtimeMs ?? 0);
+      }
+      moves.push({ from, to, born: entry?.birthtimeMs ?? 0, ...(entry && left >= 0 && { files }) });
     }
   }
   return moves;
 }
 
-/** The files for which a path with "*" or "?" in its last name stands. */
-function filesNamed(path: string): string[] {
-  if (!/[*?]/.test(basename(path)) || entryAt(path)) return [path];
-  const signs = basename(path).replace(/[^\w*?]/g, "\\$&");
-  const pattern = new RegExp(`^${signs.replaceAll("*", ".*").replaceAll("?", ".")}$`, "s");
+/** The file at this place, or all in this folder, those in inner folders last. */
+function* filesBelow(place: string): Generator<string> {
+  const pending = [place];
+  for (const path of pending) {
+    if (!entryAt(path)?.isDirectory()) yield path;
+    else for (const name of namesIn(path)) if (name !== ".git") pending.push(join(path, name));
+  }
+}
+
+function namesIn(folder: string): string[] {
   try {
-    const names = readdirSync(dirname(path)).filter((name) => pattern.test(name) && !name.startsWith("."));
-    return names.slice(0, MAX_FILES).map((name) => join(dirname(path), name));
+    return readdirSync(folder);
   } catch {
     return [];
   }
 }
 
+/** The files for which a path with "*" or "?" in its last name stands. */
+function filesNamed(path: string): string[] {
+  if (!/[*?]/.test(basename(path)) || entryAt(path)) return [path];
+  const parts = basename(path)
+    .split(/\*+/)
+    .map((part) => part.replace(/[^\w?]/g, "\\$&").replaceAll("?", "."));
+  const last = parts.length > 1 ? `.*${parts.pop()}` : "";
+  // Each part counts where it is found first: trying all places would take hours for some names.
+  const found = parts.map((part, place) => (place === 0 ? part : `(?=(.*?${part}))\\${place}`));
+  const pattern = new RegExp(`^${found.join("")}${last}$`, "s");
+  const names = namesIn(dirname(path)).filter((name) => pattern.test(name) && !name.startsWith("."));
+  return names.slice(0, MAX_SEEN).map((name) => join(dirname(path), name));
+}
+
 /** The single files that these moves have brought somewhere, in a command that began after `notBefore`. */
-export async function movedBy(moves: readonly MovedFile[], notBefore: number): Promise<MovedFile[]> {
+export async function movedBy(moves: readonly Move[], notBefore: number): Promise<MovedFile[]> {
   const moved: MovedFile[] = [];
-  const pending = [...moves];
   const takeTurns = inTurns();
-  for (const { from, to, born } of pending) {
-    if (moved.length >= MAX_FILES) break;
-    await takeTurns();
-    const [isCopy, there] = [entryAt(from) !== null, entryAt(to)];
-    if (there?.isDirectory()) {
-      const inside = join(to, basename(from));
-      // Either the folder has got this entry, or it is itself what was moved. Moving only changes a file's last time.
-      if ((entryAt(inside)?.ctimeMs ?? 0) >= notBefore) pending.push({ from, to: inside, born });
-      else if (!isCopy)
-        for (const name of await readdir(to).catch(() => [])) {
-          pending.push({ from: join(from, name), to: join(to, name), born });
-        }
-      continue;
+  for (const { from, to, born, files } of moves) {
+    const inside = join(to, basename(from));
+    // Either the folder has got this entry, or it is itself what was moved. Moving only changes a file's last time.
+    const place = (entryAt(inside)?.ctimeMs ?? 0) >= notBefore ? inside : to;
+    const most = moved.length + (born > 0 ? MAX_FILES : MAX_SEEN);
+    for (const path of files?.keys() ?? filesBelow(place)) {
+      if (moved.length >= most) break;
+      await takeTurns();
+      const inner = relative(files ? from : place, path);
+      const [source, target] = [join(from, inner), join(place, inner)];
+      const [isCopy, there] = [entryAt(source) !== null, entryAt(target)];
+      // The command may be over before the host learns that it began.
+      const isOnlyMoved = there && there.mtimeMs < notBefore && there.ctimeMs >= notBefore;
+      const madeAt = files?.get(path) || born || (isOnlyMoved ? there.birthtimeMs : 0);
+      moved.push({ from: source, to: target, born: madeAt, isCopy });
     }
-    // The command may be over before the host learns that it began.
-    const isOnlyMoved = there && there.mtimeMs < notBefore && there.ctimeMs >= notBefore;
-    moved.push({ from, to, born: born || (isOnlyMoved ? there.birthtimeMs : 0), isCopy });
   }
   return moved;
 }
@@ -103,7 +127,9 @@ export async function filesMovedIn(
     [...new Set(sources)].filter((path) => path !== "" && !liesOutside(path)),
   );
   const movedIn = new Set<string>();
+  const takeTurns = inTurns();
   for (const { from, to, born } of moved) {
+    await takeTurns();
     const source = placeOf(from);
     if (movedIn.delete(source) || (isOthers(born) && !own.has(source))) movedIn.add(placeOf(to));
     else if (born > 0 || own.has(source)) own.add(placeOf(to));
