@@ -331,6 +331,29 @@ test("a file that the agent has moved into the project and then edited stays, al
   });
 });
 
+test("what the agent has written goes with an undo, also when it has renamed the folder since", async () => {
+  mkdirSync(join(host.cwd, "src"));
+  host.write("src/a.js", "1\n");
+  await wait(50);
+  host.script("renames", [
+    { tool: "write", args: { path: "src/new.js", content: "1\n" } },
+    { tool: "bash", args: { command: "mv src app" } },
+    { wait: 100 },
+    { tool: "write", args: { path: "app/newer.js", content: "1\n" } },
+  ]);
+  const { sessionId: id } = await host.agent.start({
+    ...host.turn("[[play:renames]]"),
+    permissionMode: "bypass",
+  });
+  await host.next("done");
+  expect(await host.agent.planTurnRestore(id, 0)).toEqual({
+    available: true,
+    asOf: expect.any(String),
+    restored: ["src/a.js"],
+    deleted: ["app/a.js", "app/new.js", "app/newer.js"],
+  });
+});
+
 test("a file that git ignored until the agent moved and edited it stays, also when that is undone in steps", async () => {
   host.write(".gitignore", "*.raw\n");
   host.write("data.raw", "the only copy\n");
