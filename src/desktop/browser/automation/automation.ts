@@ -1,6 +1,7 @@
 import { setTimeout as pause } from "node:timers/promises";
 import type { BrowserHost, BrowserObservation } from "../../../host/tools/browser.ts";
 import type { BrowserAction } from "../../../host/tools/browser-action.ts";
+import { deferred } from "../../../host/waiting/deferred.ts";
 import type {
   BrowserAutomationState,
   BrowserControlRequest,
@@ -218,10 +219,7 @@ export class BrowserAutomation implements BrowserHost {
     session.commands.add(command);
     this.#pending++;
     const before = this.#turns;
-    let end = () => {};
-    const ended = new Promise<void>((resolve) => {
-      end = resolve;
-    });
+    const { promise: ended, resolve: end } = deferred();
     // A command that is cancelled while waiting must not let the next one overtake earlier ones.
     this.#turns = before.then(() => ended);
     try {

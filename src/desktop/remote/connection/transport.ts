@@ -8,6 +8,7 @@ import {
 } from "../../../host/remote/protocol/frames.ts";
 import { LineReader } from "../../../host/streams/line-reader.ts";
 import { Pace } from "../../../host/streams/pace.ts";
+import { deferred } from "../../../host/waiting/deferred.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import { REMOTE_MAX_FRAME_BYTES } from "../../../shared/sessions/remote-target.ts";
 import { asRecord } from "../../../shared/text/json-values.ts";
@@ -72,10 +73,7 @@ export function createRemoteTransport(
   const listeners = new Set<(event: RemoteRuntimeEvent) => unknown>();
   const lines = new LineReader(REMOTE_MAX_FRAME_BYTES);
   const pace = new Pace();
-  let settleClosed = () => {};
-  const closed = new Promise<void>((settle) => {
-    settleClosed = settle;
-  });
+  const { promise: closed, resolve: settleClosed } = deferred();
   let errors = "";
   let ended: Error | undefined;
   let hasBegun = false;

@@ -5,6 +5,7 @@ import { t } from "../../../shared/language/ui-language.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
 import { hostEnvironment } from "../../environment/environment.ts";
+import { deferred } from "../../waiting/deferred.ts";
 import type { AuthTransition, ConnectorStatus } from "../connector-status.ts";
 import { type McpProbeResult, probeServer } from "../probe/probe-client.ts";
 import { noUrl } from "../probe/probe-failure.ts";
@@ -99,7 +100,7 @@ export class SignIns {
   }
 
   #openFlow(name: string): Flow {
-    const { promise, resolve, reject } = withResolvers<Callback>();
+    const { promise, resolve, reject } = deferred<Callback>();
     // The time may run out before the promise is awaited.
     promise.catch(() => undefined);
     const timer = setTimeout(() => reject(new OauthError(browserTooLate())), this.#timeoutMs);
@@ -269,16 +270,6 @@ async function openPage(url: string): Promise<boolean> {
     log("mcp", "browser not opened:", errorMessage(error));
     return false;
   }
-}
-
-function withResolvers<T>() {
-  let resolve: (value: T) => void = () => undefined;
-  let reject: (error: Error) => void = () => undefined;
-  const promise = new Promise<T>((answer, fail) => {
-    resolve = answer;
-    reject = fail;
-  });
-  return { promise, resolve, reject };
 }
 
 const cancelled = () => new OauthError(t("Conexão cancelada.", "Connection cancelled."));

@@ -19,6 +19,7 @@ import type {
   SessionRunner,
   SubagentChildPolicy,
 } from "../../runners/session-runner.ts";
+import type { Deferred } from "../../waiting/deferred.ts";
 import type { WorkflowManager } from "../../workflows/workflow-manager.ts";
 import { discoverSubagents } from "../definitions/discovery.ts";
 import { loadAgentInstructions } from "../instruction-files.ts";
@@ -209,16 +210,3 @@ export function newManagerState(
 /** Whether this manager executes the run. */
 export const isOwn = ({ ownerId }: ManagerState, run: Pick<SubagentRun, "ownerId" | "ownerPid">) =>
   run.ownerId === ownerId && run.ownerPid === process.pid;
-
-interface Deferred<Value> {
-  readonly promise: Promise<Value>;
-  resolve(value: Value): void;
-}
-
-export function deferred<Value>(): Deferred<Value> {
-  let resolve = (_value: Value) => {};
-  const promise = new Promise<Value>((settle) => {
-    resolve = settle;
-  });
-  return { promise, resolve: (value) => resolve(value) };
-}

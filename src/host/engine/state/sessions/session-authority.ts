@@ -1,4 +1,5 @@
 import { InactiveTurnError } from "../../../environment/harness-errors.ts";
+import { deferred } from "../../../waiting/deferred.ts";
 import { closingSession, shuttingDown } from "../../messages.ts";
 import { FailClosedValueLedger } from "./closed-session-ledger.ts";
 
@@ -99,10 +100,7 @@ function publishedWhile(
   id: string,
   work: () => Promise<void>,
 ): Promise<void> {
-  let follow = (_work: Promise<void>) => {};
-  const published = new Promise<void>((resolve) => {
-    follow = resolve;
-  });
+  const { promise: published, resolve: follow } = deferred();
   map.set(id, published);
   follow(
     work().finally(() => {

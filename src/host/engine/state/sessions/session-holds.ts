@@ -1,4 +1,4 @@
-import { newSignal, type Signal } from "../turns/turn-run.ts";
+import { type Deferred, deferred } from "../../../waiting/deferred.ts";
 
 export type HoldKind = "read" | "compaction" | "rewind";
 
@@ -10,7 +10,7 @@ interface Hold {
 /** Reservations of sessions: for one exclusive operation at a time, and for the next turn while it is prepared. */
 export class SessionHolds {
   readonly #exclusive = new Map<string, Hold>();
-  readonly #admissions = new Map<string, Signal>();
+  readonly #admissions = new Map<string, Deferred<void>>();
 
   /** Which kind of operation holds the session now. */
   kind(id: string): HoldKind | undefined {
@@ -28,13 +28,8 @@ export class SessionHolds {
    */
   async acquire(id: string, kind: HoldKind): Promise<() => void> {
     for (let held = this.#exclusive.get(id); held; held = this.#exclusive.get(id)) await held.done;
-    let finish = () => {};
-    const hold: Hold = {
-      kind,
-      done: new Promise((resolve) => {
-        finish = resolve;
-      }),
-    };
+    const { promise: done, resolve: finish } = deferred();
+    const hold: Hold = { kind, done };
     this.#exclusive.set(id, hold);
     return () => {
       if (this.#exclusive.get(id) !== hold) return;
@@ -49,16 +44,16 @@ export class SessionHolds {
 
   /** Settles when the turn that is being prepared has begun, or could not begin. */
   admitted(id: string): Promise<void> | undefined {
-    return this.#admissions.get(id)?.reached;
+    return this.#admissions.get(id)?.promise;
   }
 
   /** Reserves the session for one turn; answers the function that ends the reservation. */
   admit(id: string): () => void {
-    const ended = newSignal();
+    const ended = deferred();
     this.#admissions.set(id, ended);
     return () => {
       if (this.#admissions.get(id) === ended) this.#admissions.delete(id);
-      ended.raise();
+      ended.resolve();
     };
   }
 }

@@ -1,6 +1,7 @@
 import type { JsonRecord } from "../../../../shared/text/json-values.ts";
 import type { CapturedCheckpoint } from "../../../git/checkpoints/checkpoint-capture.ts";
 import type { ThoughtSpan } from "../../../harness/history/turn-past.ts";
+import { deferred } from "../../../waiting/deferred.ts";
 import { FollowedConversation } from "./followed-conversation.ts";
 import { type HostToolSet, noHostTools } from "./host-tool-set.ts";
 import type { Stream } from "./streamed-parts.ts";
@@ -99,7 +100,7 @@ export interface TurnRun {
   settling: Promise<void> | undefined;
 }
 
-export interface Signal {
+interface Signal {
   readonly reached: Promise<void>;
   readonly isRaised: boolean;
   raise(): void;
@@ -158,10 +159,7 @@ export function isLive(session: { readonly run: TurnRun | undefined }, run: Turn
 
 export function newSignal(): Signal {
   let isRaised = false;
-  let settle = () => {};
-  const reached = new Promise<void>((resolve) => {
-    settle = resolve;
-  });
+  const { promise: reached, resolve: settle } = deferred();
   return {
     reached,
     get isRaised() {

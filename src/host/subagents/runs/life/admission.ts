@@ -5,13 +5,8 @@ import type { SubagentInfo } from "../../../../shared/subagents/subagent-definit
 import type { SubagentRun, SubagentRunPolicy } from "../../../../shared/subagents/subagent-run.ts";
 import { childToolPolicy, READ_ONLY_TOOLS } from "../../../harness/child/command/tool-policy.ts";
 import type { SubagentRunRequest } from "../../../tools/delegation/subagents.ts";
-import {
-  deferred,
-  type LiveSubagentRun,
-  type ManagerState,
-  type SubagentParent,
-  type WorkflowChild,
-} from "../manager-state.ts";
+import { deferred } from "../../../waiting/deferred.ts";
+import type { LiveSubagentRun, ManagerState, SubagentParent, WorkflowChild } from "../manager-state.ts";
 import {
   assertNotStopped,
   assertPluginCurrent,
