@@ -4,6 +4,7 @@ import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import { stateDirName } from "../../shared/brand/brand-record.ts";
 import type { SkillSource } from "../../shared/prompts/skill-envelope.ts";
 import { RecentReadings, SeenPaths } from "../files/seen-paths.ts";
+import { namedStoreRoot } from "../state/state-directory.ts";
 import { ScanBudget } from "./scan-budget.ts";
 import type { SkillOrigin } from "./skill.ts";
 import { encodeIdPart } from "./skill-ids.ts";
@@ -46,9 +47,8 @@ export interface SkillEnvironment {
 export function skillEnvironment(): SkillEnvironment {
   const { HOME, CODEX_HOME, CLAUDE_CONFIG_DIR, VORQ_CODE_HOME } = process.env;
   const home = resolve(HOME || homedir());
-  const wanted = (process.env.VORQ_STORE_ROOT ?? "").trim();
-  // Only named, not created: looking for skills must not create folders.
-  const named = wanted.startsWith("~") ? join(homedir(), wanted.slice(1)) : wanted;
+  // Not `storeRoot()`: looking for skills must not create folders.
+  const named = namedStoreRoot();
   const codeHome = resolve(VORQ_CODE_HOME || home);
   return {
     home,

@@ -15,12 +15,14 @@ import { diskFullMessage, errorMessage, readOnlyDiskMessage } from "../../shared
 import { log } from "../diagnostics/log.ts";
 import { isRunning } from "./running-process.ts";
 
-/** The folder for all stored state. Call this at every use: it creates the folder again if it was deleted. */
-export function storeRoot(): string {
-  const wanted = (process.env.VORQ_STORE_ROOT ?? "").trim();
-  if (wanted === "") return ensureDir(join(homedir(), stateDirName()));
-  return ensureDir(wanted.startsWith("~") ? join(homedir(), wanted.slice(1)) : wanted);
+/** The folder that the person has named for all stored state; "" for the usual one. */
+export function namedStoreRoot(): string {
+  const named = (process.env.VORQ_STORE_ROOT ?? "").trim();
+  return named.startsWith("~") ? join(homedir(), named.slice(1)) : named;
 }
+
+/** The folder for all stored state. Call this at every use: it creates the folder again if it was deleted. */
+export const storeRoot = () => ensureDir(namedStoreRoot() || join(homedir(), stateDirName()));
 
 export const settingsFile = () => join(storeRoot(), "settings.json");
 export const recentDirsFile = () => join(storeRoot(), "recent-dirs.json");
