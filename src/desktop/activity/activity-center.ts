@@ -4,11 +4,12 @@ import {
   MENU_BAR_LIMIT,
   notificationLine,
 } from "../../shared/activity-texts/activity-lines.ts";
-import { describeTool, oneLine, toolFamily, toolPath } from "../../shared/activity-texts/tool-texts.ts";
+import { describeTool, toolFamily, toolPath } from "../../shared/activity-texts/tool-texts.ts";
 import type { PermissionRequest, QuestionRequest } from "../../shared/interactions/interaction-requests.ts";
 import type { AgentEvent, SessionMeta } from "../../shared/protocol/agent-events.ts";
 import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
 import type { ActivityState, MenuBarSnapshot, PaneActivity } from "../../shared/protocol/shell-protocol.ts";
+import { oneLine } from "../../shared/text/cut-text.ts";
 import { type Activity, hasEnded, isLive, noStats, paneActivity, type Wording } from "./activity.ts";
 import { ActivityBoard } from "./activity-board.ts";
 import { RunRecord } from "./run-record.ts";

@@ -2,6 +2,7 @@ import { log } from "../../host/diagnostics/log.ts";
 import { withRetry } from "../../host/gateway/gateway-error.ts";
 import { desktopGatewayEndpoint } from "../../host/settings/desktop-credentials.ts";
 import { getDesktopSettings } from "../../host/settings/desktop-settings.ts";
+import { cutText } from "../../shared/text/cut-text.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { completeText } from "./ask-model.ts";
 import { chosenModel } from "./chosen-model.ts";
@@ -38,7 +39,7 @@ const titleRequest = (message: string) =>
     "Do not answer the message. Do not ask for anything. No quotes, no final full stop.",
     "",
     "<message>",
-    message.slice(0, MAX_SEED_CHARS),
+    cutText(message, MAX_SEED_CHARS),
     "</message>",
   ].join("\n");
 

@@ -1,10 +1,11 @@
 import { afterEach, expect, test } from "vitest";
 import { setLanguage } from "../language/ui-language.ts";
 import type { MenuBarSnapshot } from "../protocol/shell-protocol.ts";
+import { oneLine } from "../text/cut-text.ts";
 import { menuBarLabel, menuBarSymbol, notificationLine, summaryLine } from "./activity-lines.ts";
 import { durationText, formatTokens } from "./number-texts.ts";
 import { ShellCopy } from "./shell-copy.ts";
-import { describeTool, fileLabel, oneLine } from "./tool-texts.ts";
+import { describeTool, fileLabel } from "./tool-texts.ts";
 
 afterEach(() => setLanguage("pt-BR"));
 
@@ -42,6 +43,7 @@ test("long names keep both ends, long lines their start", () => {
   const name = `${"a".repeat(25)}${"b".repeat(25)}`;
   expect(fileLabel(`/deep/${name}`)).toBe(`${"a".repeat(16)}…${"b".repeat(17)}`);
   expect(oneLine("y".repeat(200), 90)).toBe(`${"y".repeat(89)}…`);
+  expect(oneLine("🙂🙂🙂", 4)).toBe("🙂…");
 });
 
 test("a run is summed up by what it did", () => {

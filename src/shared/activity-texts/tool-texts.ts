@@ -1,5 +1,6 @@
 import { t } from "../language/ui-language.ts";
 import type { ActivityState } from "../protocol/shell-protocol.ts";
+import { cutText } from "../text/cut-text.ts";
 import { asRecord, asString } from "../text/json-values.ts";
 import { ActivityCopy } from "./activity-copy.ts";
 
@@ -178,17 +179,7 @@ function middle(text: string, limit: number): string {
   return `${text.slice(0, start)}…${text.slice(text.length - (limit - start - 1))}`;
 }
 
-function head(text: string, limit: number): string {
-  return singleSpaced(text).slice(0, limit).trim();
-}
-
-/** The text on one line, with "…" as its last character when it had to be cut. */
-export function oneLine(text: string, limit = 160): string {
-  const line = singleSpaced(text);
-  return line.length <= limit ? line : `${line.slice(0, limit - 1)}…`;
-}
-
-const singleSpaced = (text: string) => text.replace(/\s+/g, " ").trim();
+const head = (text: string, limit: number) => cutText(text.replace(/\s+/g, " ").trim(), limit).trim();
 
 /** The symbol of a state when no event provides one. */
 export function iconFor(state: ActivityState): string {

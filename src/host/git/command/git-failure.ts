@@ -1,12 +1,15 @@
 import { t } from "../../../shared/language/ui-language.ts";
 import { settledTerminalText } from "../../../shared/terminal-output/terminal-text.ts";
+import { oneLine } from "../../../shared/text/cut-text.ts";
 import type { GitResult } from "./git-result.ts";
 import { MAX_OUTPUT_BYTES, TIMEOUT_MS } from "./run-git.ts";
+
+const MAX_DETAIL_LENGTH = 200;
 
 /** An error that says what failed, why, what to do, and in brackets git's own message. */
 export function failure(what: string, why: string, how: string, detail = ""): Error {
   const message = [what, why, how].filter((part) => part !== "").join(" ");
-  const said = condense(detail);
+  const said = oneLine(detail, MAX_DETAIL_LENGTH);
   return new Error(said === "" ? message : `${message} (git: ${said})`);
 }
 
@@ -25,12 +28,6 @@ export function timedOutWhy(result: GitResult, otherwise: string): string {
     );
   }
   return otherwise;
-}
-
-/** The text on one line, shortened if necessary. */
-function condense(text: string, limit = 200): string {
-  const line = text.split(/\s+/).filter(Boolean).join(" ");
-  return line.length > limit ? `${line.slice(0, limit - 1)}…` : line;
 }
 
 export function detailOf(result: GitResult): string {

@@ -1,6 +1,7 @@
 import { readdir, rm, stat } from "node:fs/promises";
 import { isAbsolute, join, resolve } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
+import { failure } from "../../git/command/git-failure.ts";
 import type { GitResult } from "../../git/command/git-result.ts";
 import { NETWORK_TIMEOUT_MS, runGit } from "../../git/command/run-git.ts";
 
@@ -9,7 +10,6 @@ import { NETWORK_TIMEOUT_MS, runGit } from "../../git/command/run-git.ts";
 
 const QUERY_TIMEOUT_MS = 10_000;
 export const MAX_SOURCE_LENGTH = 2048;
-const MAX_DETAIL_LENGTH = 200;
 const MAX_CHECKOUT_MEGABYTES = 1024;
 const GIT_REF = /^[A-Za-z0-9][A-Za-z0-9._/-]{0,127}$/;
 const GIT_SHA = /^(?:[0-9a-f]{40}|[0-9a-f]{64})$/;
@@ -131,7 +131,7 @@ async function checkOut(
       ),
     );
   }
-  if (!listed.ok) throw new Error(failureText(failed(), listed, timeoutMs));
+  if (!listed.ok) throw gitFailure(failed(), listed, timeoutMs);
   await succeed(["reset", "--quiet", "--hard", commit, "--"], clone, timeoutMs, failed);
 }
 
@@ -174,23 +174,21 @@ async function succeed(
   what: () => string,
 ): Promise<void> {
   const result = await git(args, cwd, timeoutMs);
-  if (!result.ok) throw new Error(failureText(what(), result, timeoutMs));
+  if (!result.ok) throw gitFailure(what(), result, timeoutMs);
 }
 
-function failureText(what: string, { timedOut, stderr, spawnError }: GitResult, timeoutMs: number): string {
+function gitFailure(what: string, { timedOut, stderr, spawnError }: GitResult, timeoutMs: number): Error {
   const seconds = timeoutMs / 1000;
-  const reason = timedOut
+  const why = timedOut
     ? t(`O git não respondeu em ${seconds} segundos.`, `Git didn't respond within ${seconds} seconds.`)
     : transportRefusal(stderr);
-  const said = (stderr.trim() || spawnError).replace(/\s+/g, " ").trim();
-  const detail = said.length > MAX_DETAIL_LENGTH ? `${said.slice(0, MAX_DETAIL_LENGTH - 1)}…` : said;
-  return [what, reason, detail && `(git: ${detail})`].filter(Boolean).join(" ");
+  return failure(what, why, "", stderr.trim() || spawnError);
 }
 
 /** The person's git configuration may turn an https address into another kind, which is then refused. */
-function transportRefusal(stderr: string): string | undefined {
+function transportRefusal(stderr: string): string {
   const protocol = /transport '(\w+)' not allowed/.exec(stderr)?.[1];
-  if (!protocol) return undefined;
+  if (!protocol) return "";
   return t(
     `A configuração do git reescreve o endereço para o protocolo "${protocol}" (url.<base>.insteadOf). Plugins e marketplaces são obtidos apenas por https; remova ou restrinja essa regra.`,
     `The git configuration rewrites the address to the "${protocol}" protocol (url.<base>.insteadOf). Plugins and marketplaces are fetched over https only; remove or narrow that rule.`,
