@@ -1,5 +1,6 @@
 import { shellCopy, text } from "../language.ts";
 import { useWorkbench } from "../store/workbench.ts";
+import { menuPlace } from "../ui/surfaces/menu-place.ts";
 
 const MENUS = [
   ["file", shellCopy.menuFile],
@@ -23,13 +24,12 @@ export function TitleBar() {
           // Keeps the focus, since the "Edit" menu acts on the focused field.
           onMouseDown={(event) => event.preventDefault()}
           onClick={(event) => {
-            const { left: x, bottom: y } = event.currentTarget.getBoundingClientRect();
             const buttons = [...(event.currentTarget.parentElement?.children ?? [])];
             const bar = MENUS.map(([menu], index) => {
               const { left = 0, right = 0 } = buttons[index]?.getBoundingClientRect() ?? {};
               return { menu, left, right };
             });
-            void host.request("app/chrome/menu", { menu, x, y, bar });
+            void host.request("app/chrome/menu", { menu, ...menuPlace(event), bar });
           }}
         >
           {label()}

@@ -5,6 +5,7 @@ import type { Chat } from "../../store/chats/chat.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { RenameField, useFocusAfterRename } from "../../ui/conversation/rename-field.tsx";
 import { Icon } from "../../ui/icons.tsx";
+import { menuPlace } from "../../ui/surfaces/menu-place.ts";
 import { chatTitle } from "../../words/chats.ts";
 import { ChatConsole } from "./console.tsx";
 import { renameChat, useChatMenu } from "./menu.tsx";
@@ -69,10 +70,7 @@ function Header({ chat }: { chat: Chat }) {
         aria-label={texts.more()}
         title={texts.more()}
         aria-haspopup="menu"
-        onClick={(event) => {
-          const { left, bottom } = event.currentTarget.getBoundingClientRect();
-          void menu.show({ x: left, y: bottom });
-        }}
+        onClick={(event) => void menu.show(menuPlace(event))}
       >
         <Icon name="more" />
       </button>

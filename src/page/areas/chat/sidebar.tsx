@@ -9,6 +9,7 @@ import { MoreRow } from "../../ui/conversation/more-row.tsx";
 import { RenameField, useFocusAfterRename } from "../../ui/conversation/rename-field.tsx";
 import { useRoving } from "../../ui/keyboard/roving.ts";
 import { Mark } from "../../ui/mark.tsx";
+import { menuPlace } from "../../ui/surfaces/menu-place.ts";
 import { chatTitle } from "../../words/chats.ts";
 import { agoText } from "../../words/times.ts";
 import { renameChat, useChatMenu } from "./menu.tsx";
@@ -114,9 +115,7 @@ function Row({ meta, isOpen }: { meta: ChatConversationMeta; isOpen: boolean }) 
         }}
         onContextMenu={(event) => {
           event.preventDefault();
-          // The context-menu key gives no position.
-          const { left, bottom } = event.currentTarget.getBoundingClientRect();
-          void menu.show(event.clientX > 0 ? { x: event.clientX, y: event.clientY } : { x: left, y: bottom });
+          void menu.show(menuPlace(event));
         }}
       >
         <Mark state={mark} />

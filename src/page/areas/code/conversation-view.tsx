@@ -10,6 +10,7 @@ import { RenameField, useFocusAfterRename } from "../../ui/conversation/rename-f
 import { useCopy } from "../../ui/copy.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
+import { menuPlace } from "../../ui/surfaces/menu-place.ts";
 import { folderName, folderPath } from "../../words/folders.ts";
 import { useStateAnnouncements } from "./announcements.ts";
 import { Cards } from "./cards/cards.tsx";
@@ -127,13 +128,8 @@ function Header({ session, jump }: { session: Session; jump: Signal<number | nul
           title={texts.more()}
           aria-haspopup="menu"
           onClick={(event) => {
-            const { left, bottom } = event.currentTarget.getBoundingClientRect();
-            void showSessionMenu(
-              workbench,
-              meta,
-              { x: left, y: bottom },
-              { rename: () => setRenaming(true), remove: () => setDeleting(true), own: ownEntries },
-            );
+            const actions = { rename: () => setRenaming(true), remove: () => setDeleting(true) };
+            void showSessionMenu(workbench, meta, menuPlace(event), { ...actions, own: ownEntries });
           }}
         >
           <Icon name="more" />

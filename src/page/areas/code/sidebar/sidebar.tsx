@@ -14,6 +14,7 @@ import { RenameField, useFocusAfterRename } from "../../../ui/conversation/renam
 import { Icon } from "../../../ui/icons.tsx";
 import { useRoving } from "../../../ui/keyboard/roving.ts";
 import { Mark, type MarkState } from "../../../ui/mark.tsx";
+import { menuPlace } from "../../../ui/surfaces/menu-place.ts";
 import { folderName } from "../../../words/folders.ts";
 import { agoText, elapsedText } from "../../../words/times.ts";
 import { DeleteDialog, renameSession, showSessionMenu } from "../session-menu.tsx";
@@ -271,10 +272,7 @@ function SessionRow({ meta, row, doing }: { meta: SessionMeta; row?: MenuBarRow;
         }}
         onContextMenu={(event) => {
           event.preventDefault();
-          // The context-menu key gives no position.
-          const { left, bottom } = event.currentTarget.getBoundingClientRect();
-          const place = event.clientX > 0 ? { x: event.clientX, y: event.clientY } : { x: left, y: bottom };
-          void showSessionMenu(workbench, meta, place, { rename, remove });
+          void showSessionMenu(workbench, meta, menuPlace(event), { rename, remove });
         }}
       >
         <Mark state={mark} />
