@@ -36,10 +36,13 @@ test("what was written in a second window comes to the text that stands here, on
   storage.setItem("draft a", text("helo wrold"));
   storage.setItem("left 1 draft a", text("rascunho da segunda"));
   storage.setItem("left 2 left 1 draft a", text("helo"));
+  storage.setItem("draft c", text("Simplifique o resto"));
+  storage.setItem("left 1 draft c", text("Sim"));
   storage.setItem("left 1 follow-ups", JSON.stringify({ waiting: [["b", [{ text: "e conte" }]]] }));
   for (const drafts of [keepDrafts(storage, memory()), keepDrafts(storage, memory())]) {
     expect(drafts.draftOf("a").text).toBe("helo wrold\n\nrascunho da segunda");
     expect(drafts.draftOf("b").text).toBe("e conte");
+    expect(drafts.draftOf("c").text).toBe("Simplifique o resto\n\nSim");
   }
 });
 

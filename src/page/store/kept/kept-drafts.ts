@@ -6,6 +6,7 @@ import { PERMISSION_MODES, type PermissionMode } from "../../../shared/settings/
 import { asArray, asNumber, asRecord, asString, str } from "../../../shared/text/json-values.ts";
 import {
   hasContent,
+  isWithin,
   joinWritings,
   NOTHING_WRITTEN,
   type SessionReference,
@@ -165,7 +166,7 @@ export function keepDrafts(storage: Store, windowStorage: Store): KeptDrafts {
     const draft = draftOf(sessionId);
     const { choices } = draftOf(key);
     // The console may still have the stored text of a message that was sent meanwhile.
-    const lost = takeWaiting(key).filter((waiting) => !isIn(draft, waiting));
+    const lost = takeWaiting(key).filter((waiting) => !isSame(draft, waiting));
     if (lost.length === 0) continue;
     const written = joinWritings([...lost, draft]);
     const hasFiles = isUnbegun(key) && written.attachments.length > 0;
@@ -201,7 +202,8 @@ export const isOfSession = (key: string) => sessionIn(key) === key && !isUnbegun
 /** Texts beside the console are stored under a name that ends with the session's id. */
 const sessionIn = (key: string) => key.slice(key.lastIndexOf(" ") + 1);
 
-const isIn = (draft: Writing, { text, attachments }: Writing) =>
+/** Unlike `isWithin`: a message that waits may have the same words as the beginning of the next one. */
+const isSame = (draft: Writing, { text, attachments }: Writing) =>
   text.trim() === draft.text.trim() &&
   attachments.every(({ path }) => draft.attachments.some((attached) => attached.path === path));
 
@@ -226,9 +228,8 @@ function joinLeft(storage: Store): void {
 function joinDrafts(mine: Draft, theirs: Draft): Draft {
   const comments = [...(mine.comments ?? []), ...(theirs.comments ?? [])];
   const form = { ...theirs.form, ...mine.form };
-  const isKnown = mine.text.includes(theirs.text.trim()) && theirs.attachments.length === 0;
   return {
-    ...{ ...theirs, ...mine, ...(!isKnown && joinWritings([mine, theirs])) },
+    ...{ ...theirs, ...mine, ...(!isWithin(mine, theirs) && joinWritings([mine, theirs])) },
     ...(comments.length > 0 && { comments }),
     ...((mine.form || theirs.form) && { form }),
   };

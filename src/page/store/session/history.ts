@@ -12,7 +12,7 @@ import { errorMessage } from "../../../shared/text/error-message.ts";
 import { planFromTodoOutput } from "../../../shared/todo-plan/todo-plan.ts";
 import type { Host } from "../../host/bridge.ts";
 import { requestOf, writingOf } from "../writing/references.ts";
-import { hasContent, joinWritings, NOTHING_WRITTEN } from "../writing/writing.ts";
+import { isWithin, joinWritings, NOTHING_WRITTEN } from "../writing/writing.ts";
 import { showCards } from "./cards.ts";
 import { joinHistory } from "./join-history.ts";
 import { type Card, nextTurnIndex, type Session, takeOut } from "./session.ts";
@@ -91,13 +91,7 @@ export function takeUnsent(session: Session, timeline: SessionTimeline | null): 
  */
 function isThere({ followUps, sent, writing }: Session, request: UnsentRequest): boolean {
   const there = joinWritings([sent.peek() ?? NOTHING_WRITTEN, ...followUps.peek(), writing.peek()]);
-  const { text, attachments } = writingOf(request);
-  const lost = text.trim();
-  const [, ...rests] = `\n\n${there.text.trim()}`.split(`\n\n${lost}`);
-  // A text that begins with "Yesterday" does not have the request "Yes" in it.
-  const isWritten = rests.some((rest) => !/^[\p{L}\p{N}]/u.test(rest));
-  const isAttached = ({ path }: AttachmentReference) => there.attachments.some((file) => file.path === path);
-  return hasContent(there) && (lost === "" || isWritten) && attachments.every(isAttached);
+  return isWithin(there, writingOf(request));
 }
 
 /**

@@ -37,3 +37,11 @@ export function joinWritings(writings: readonly Writing[]): Writing {
     attachments: writings.flatMap(({ attachments }) => attachments),
   };
 }
+
+/** Whether a text and its files are in another one, where it may have been added to. */
+export function isWithin(whole: Writing, { text, attachments }: Writing): boolean {
+  const [, ...rests] = `\n\n${whole.text.trim()}`.split(`\n\n${text.trim()}`);
+  // A text that begins with "Yesterday" does not have the text "Yes" in it.
+  const isWritten = text.trim() === "" || rests.some((rest) => !/^[\p{L}\p{N}]/u.test(rest));
+  return isWritten && attachments.every(({ path }) => whole.attachments.some((file) => file.path === path));
+}
