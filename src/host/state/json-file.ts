@@ -148,14 +148,14 @@ type OkRead = Extract<JsonReadResult, { status: "ok" }>;
 const recentReads = new Map<string, { stamp: string; result: OkRead }>();
 const MAX_RECENT_READS = 32;
 
-/**
- * Identifies a file's state. A write replaces the file, but file systems reuse inode numbers, and their clocks move
- * in steps: right after a change two states can look the same.
- */
 const CLOCK_STEP_MS = 50;
 /** Writing so much takes longer than one step of the clock, so large files can be cached at once. */
 const LARGE_FILE_BYTES = 1_048_576;
 
+/**
+ * Identifies a file's state. A write replaces the file, but file systems reuse inode numbers, and their clocks move
+ * in steps: right after a change two states can look the same.
+ */
 function fileStamp(file: string): { text: string; settled: boolean } {
   const { ino, mtimeNs, mtimeMs, size } = statSync(file, { bigint: true });
   const settled = size >= LARGE_FILE_BYTES || Date.now() - Number(mtimeMs) > CLOCK_STEP_MS;
