@@ -169,7 +169,7 @@ function newEngine(sink: AgentSink, services: EngineServices, options: EngineOpt
     parents: new Map(),
     snapshots: new PendingWork(),
     workBetween: new Map(),
-    givenBack: new Map(),
+    leftBehind: new Map(),
     returned: new Map(),
     removals: new ListRemovals(services.registry),
     sessionsChanged() {

@@ -17,7 +17,7 @@ afterEach(() => {
 const workbench = (folder: string) =>
   ({
     turns: new TurnLog(() => folder),
-    givenBack: new Map(),
+    leftBehind: new Map(),
     returned: new Map(),
     authority: { disposed: false },
     deliveries: { trusted: () => false },

@@ -30,7 +30,7 @@ interface Message {
  */
 export function recordMessage(engine: Engine, sessionId: string, message: Message): number | undefined {
   const { turns } = engine;
-  engine.givenBack.get(sessionId)?.();
+  engine.leftBehind.get(sessionId)?.();
   const { prompt, mode, fromPerson } = message;
   if (fromPerson) {
     engine.returned.delete(sessionId);
@@ -119,7 +119,7 @@ export function takeBackLeftBehind(engine: Engine, sessionId: string, messages: 
   const times = new Map(left.map((turn) => [turn, timeOf(turn)]));
   const forget = () => {
     clearTimeout(timer);
-    engine.givenBack.delete(sessionId);
+    engine.leftBehind.delete(sessionId);
     if (engine.authority.disposed) return;
     // Another workbench may have given them back too, and recorded new messages in their place.
     const isSame = (turn: number) => timeOf(turn) === times.get(turn);
@@ -130,9 +130,9 @@ export function takeBackLeftBehind(engine: Engine, sessionId: string, messages: 
     // the number of an earlier one.
     if (next < messages) turns.begin(sessionId, messages - 1, {});
   };
-  const timer = engine.givenBack.has(sessionId) ? undefined : setTimeout(forget, TAKING_MS).unref();
+  const timer = engine.leftBehind.has(sessionId) ? undefined : setTimeout(forget, TAKING_MS).unref();
   if (requests.length === 0) forget();
-  else if (timer) engine.givenBack.set(sessionId, forget);
+  else if (timer) engine.leftBehind.set(sessionId, forget);
   return requests;
 }
 

@@ -67,7 +67,7 @@ export interface Engine extends EngineServices, EngineOptions, EngineExtensions 
   /** The work of subagents while their parent's session has no turn; it is added to the next turn. */
   readonly workBetween: Map<string, TurnWork>;
   /** By session: forgets the unsent messages of an earlier run that a page is just taking back. */
-  readonly givenBack: Map<string, () => void>;
+  readonly leftBehind: Map<string, () => void>;
   /** By session: what went back to the console, until a page has surely stored it. */
   readonly returned: Map<string, UnsentRequest[]>;
   readonly removals: ListRemovals;
