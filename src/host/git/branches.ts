@@ -52,7 +52,7 @@ async function checkOut(
   { branch, folder = dir, stop }: CheckOut,
 ): Promise<GitResult> {
   const before = await currentBranch(folder);
-  const result = await runGit(args, dir, undefined, {}, { chosen: true, runsHooks: true, stop });
+  const result = await runGit(args, dir, { chosen: true, runsHooks: true, stop });
   if (result.ok || result.stopped || before === branch) return result;
   return { ...result, ok: (await currentBranch(folder)) === branch };
 }
@@ -152,7 +152,7 @@ export async function createWorktree(
   if (result.ok) return path;
   // When the checkout fails, git has already created the branch, and the folder too if only its hook was stopped.
   if (!result.stderr.includes("already exists")) {
-    await runGit(["worktree", "remove", "--force", path], dir, REMOVAL_TIMEOUT_MS);
+    await runGit(["worktree", "remove", "--force", path], dir, { timeoutMs: REMOVAL_TIMEOUT_MS });
     await runGit(["branch", "-D", name], dir);
   }
   const start = base || "HEAD";
@@ -213,7 +213,7 @@ export async function pushBranch(
   const ref = `refs/heads/${name}`;
   const args =
     commit === undefined ? ["push", "--set-upstream", "origin", ref] : ["push", "origin", `${commit}:${ref}`];
-  const pushed = await runGit(args, dir, undefined, {}, { chosen: true, runsHooks: true, stop });
+  const pushed = await runGit(args, dir, { chosen: true, runsHooks: true, stop });
   if (!pushed.ok) {
     if ((await originPushUrl(dir)) === null) throw withoutRemote(name);
     const detail = detailOf(pushed);

@@ -20,7 +20,7 @@ export async function repoInfo(dir: string): Promise<RepoInfo | null> {
   if (!folders) return null;
   const { filtersOff, origin } = await ownConfiguration(dir);
   const changes = ["status", "--porcelain", "--ignore-submodules=dirty"];
-  const status = await runGit(changes, dir, undefined, environmentWith(filtersOff));
+  const status = await runGit(changes, dir, { environment: environmentWith(filtersOff) });
   const checkedOut = await checkedOutBranch(dir, folders);
   const remote = origin ? readGitHubRemoteUrl(origin) : null;
   return {

@@ -62,7 +62,7 @@ export async function repoChanges(cwd: string, range: string): Promise<RepoChang
   const quiet = await withoutOwnFilters(repository);
   const how = ["-z", "--find-renames", "--ignore-submodules=dirty"];
   const diff = (form: string) =>
-    runGit(["diff", form, ...how, range, "--"], repository.root, undefined, quiet);
+    runGit(["diff", form, ...how, range, "--"], repository.root, { environment: quiet });
   const [statuses, counts] = await Promise.all([diff("--name-status"), diff("--numstat")]);
   if (!statuses.ok) {
     log("repo", "não foi possível comparar o intervalo:", whatGitSaid(statuses));
@@ -80,7 +80,7 @@ export async function repoFileAt(cwd: string, revision: string, path: string): P
   const object = `${revision}:${path}`;
   const size = await runGit(["cat-file", "-s", object], repository.root);
   if (!size.ok || !(Number(size.stdout.trim()) <= MAX_FILE_BYTES)) return null;
-  const shown = await runGit(["show", object], repository.root, undefined, {}, { printsFiles: true });
+  const shown = await runGit(["show", object], repository.root, { printsFiles: true });
   return shown.ok ? shown.stdout : null;
 }
 

@@ -22,9 +22,9 @@ export async function takeBackSwitch(dir: string, branch: string, began: number)
   const { root, gitDir } = repository;
   const ofBranch = join(gitDir, `stopped-switch-${process.pid}`);
   const git = async (args: readonly string[], { index, input }: { index?: string; input?: string } = {}) => {
-    const environment = index === undefined ? {} : { GIT_INDEX_FILE: index };
-    const run = await runGit(args, root, UNDO_TIMEOUT_MS, environment, {
-      chosen: true,
+    const run = await runGit(args, root, {
+      ...{ timeoutMs: UNDO_TIMEOUT_MS, chosen: true },
+      ...(index !== undefined && { environment: { GIT_INDEX_FILE: index } }),
       ...(input !== undefined && { input }),
     });
     if (!run.ok) throw new Error(detailOf(run));

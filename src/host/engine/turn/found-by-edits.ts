@@ -32,13 +32,7 @@ export async function digestsIn(
   const asked = paths.filter((path) => !path.includes("\n"));
   if (asked.length === 0) return new Map();
   const input = asked.map((path) => `${commit}:${path}\n`).join("");
-  const { stdout } = await runGit(
-    ["cat-file", "--batch-check=%(objectname)"],
-    root,
-    undefined,
-    {},
-    { input },
-  );
+  const { stdout } = await runGit(["cat-file", "--batch-check=%(objectname)"], root, { input });
   const answers = stdout.split("\n");
   return new Map(
     asked.map((path, index) => {

@@ -76,7 +76,8 @@ async function pointTo(
     await rename(`${file}.lock`, file);
     return true;
   } catch {
-    const update = (name: string) => runGit(["update-ref", name, commit], root, CAPTURE_TIMEOUT_MS);
+    const update = (name: string) =>
+      runGit(["update-ref", name, commit], root, { timeoutMs: CAPTURE_TIMEOUT_MS });
     if ((await update(ref)).ok) return true;
     // A killed host has left this ref locked for good. Any other ref of the session keeps the commit as well.
     const updated = await update(`${ref}-${randomUUID()}`);
@@ -130,7 +131,7 @@ async function changeRefs(gitDir: string, sessionId: string, format: string): Pr
   );
   if (!listed.ok || listed.stdout === "") return;
   const input = listed.stdout;
-  await runGit([here, "update-ref", "--stdin"], gitDir, CAPTURE_TIMEOUT_MS, {}, { input });
+  await runGit([here, "update-ref", "--stdin"], gitDir, { timeoutMs: CAPTURE_TIMEOUT_MS, input });
 }
 
 function checkpointRef(sessionId: string, label: string): string {

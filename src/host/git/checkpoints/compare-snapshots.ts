@@ -61,7 +61,10 @@ async function treesOf(repoRoot: string, asked: ReadonlySet<string>): Promise<Ma
 }
 
 async function compared(repoRoot: string, args: readonly string[], input: string): Promise<string> {
-  const { ok, stdout, stderr, spawnError } = await runGit(args, repoRoot, CAPTURE_TIMEOUT_MS, {}, { input });
+  const { ok, stdout, stderr, spawnError } = await runGit(args, repoRoot, {
+    timeoutMs: CAPTURE_TIMEOUT_MS,
+    input,
+  });
   if (ok) return stdout;
   log("checkpoint", "não foi possível comparar os snapshots do turno:", stderr || spawnError);
   throw new Error(comparisonFailed());

@@ -52,13 +52,10 @@ export async function ignoredPaths(
     if (some.length === 0) return [];
     // This command has no option for literal paths; "./" keeps a leading ":" from having a meaning.
     const input = some.map((path) => `./${path}\0`).join("");
-    const result = await runGit(
-      ["check-ignore", "--no-index", "--stdin", "-z"],
-      root,
-      undefined,
+    const result = await runGit(["check-ignore", "--no-index", "--stdin", "-z"], root, {
       environment,
-      { input },
-    );
+      input,
+    });
     // The exit status is 1 when nothing is ignored, so success is judged by the output.
     const answered = !result.spawnError && !result.timedOut && !result.overflowed && !result.stderr.trim();
     if (answered) return names(result.stdout).map((name) => name.slice("./".length));

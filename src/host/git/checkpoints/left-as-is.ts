@@ -24,8 +24,7 @@ export async function changedPlaces(
   const changed = new Set(places.filter((place) => !isLeftOut(place, missingThen) && !knownThen.has(place)));
   const folders = places.filter((place) => isFolderName(place) && !changed.has(place));
   const args = ["--literal-pathspecs", "ls-files", "--others", "--exclude-standard", "-z", "--", ...folders];
-  const listed =
-    folders.length > 0 ? await runGit(args, repoRoot, undefined, {}, { truncateStdout: true }) : null;
+  const listed = folders.length > 0 ? await runGit(args, repoRoot, { truncateStdout: true }) : null;
   const files = names(listed?.stdout ?? "").filter((path) => !held.has(path));
   // A folder's own time tells of files that are gone.
   const inside = new Set(

@@ -17,11 +17,7 @@ const READ_AT_ONCE = 16;
 export const MAX_POINTER_BYTES = 1024;
 
 /** Runs git on an index of our own that holds the whole working tree. */
-export type IndexedGit = (
-  args: readonly string[],
-  options?: GitRunOptions,
-  environment?: Readonly<Record<string, string>>,
-) => Promise<GitResult>;
+export type IndexedGit = (args: readonly string[], options?: GitRunOptions) => Promise<GitResult>;
 
 /**
  * Makes a git folder over the repository's objects whose rules convert nothing: with this environment, git stores and
@@ -53,9 +49,10 @@ export async function takeOut(
 ): Promise<boolean> {
   const plain = await plainGitFolder(repository).catch((error) => log("checkpoint", errorMessage(error)));
   if (!plain) return false;
+  const { folder, environment } = plain;
   const input = paths.map((path) => `${path}\0`).join("");
-  const taken = await git(["update-index", "--force-remove", "-z", "--stdin"], { input }, plain.environment);
-  await rm(plain.folder, { recursive: true, force: true }).catch(() => {});
+  const taken = await git(["update-index", "--force-remove", "-z", "--stdin"], { input, environment });
+  await rm(folder, { recursive: true, force: true }).catch(() => {});
   return taken.ok;
 }
 
@@ -137,7 +134,7 @@ export async function storeOwnBytes(
     }
     if (changed.length === 0) return [];
     if (refused.length > 0) {
-      await git(["update-index", "--add", "--replace", "-z", "--stdin"], listOf(refused), environment);
+      await git(["update-index", "--add", "--replace", "-z", "--stdin"], { ...listOf(refused), environment });
     }
     const add = [
       "--literal-pathspecs",
@@ -146,9 +143,9 @@ export async function storeOwnBytes(
       "--pathspec-from-file=-",
       "--pathspec-file-nul",
     ];
-    const added = await git(add, listOf(changed), environment);
+    const added = await git(add, { ...listOf(changed), environment });
     // While git writes trees, it compares files that have just changed with the index: here as they are.
-    return added.ok && (await git(["write-tree"], {}, environment)).ok ? changed : [];
+    return added.ok && (await git(["write-tree"], { environment })).ok ? changed : [];
   } finally {
     await rm(folder, { recursive: true, force: true }).catch(() => {});
   }

@@ -37,13 +37,11 @@ export async function unpackSnapshot(
   const own = new Set(ownBytes);
   const git = (args: readonly string[], environment: Readonly<Record<string, string>>, input = "") => {
     const usual = { GIT_INDEX_FILE: join(folder, "index"), GIT_ASKPASS: "" };
-    return runGit(
-      [...configured, ...args],
-      repository.root,
-      WRITE_TIMEOUT_MS,
-      { ...usual, ...environment },
-      { input },
-    );
+    return runGit([...configured, ...args], repository.root, {
+      timeoutMs: WRITE_TIMEOUT_MS,
+      environment: { ...usual, ...environment },
+      input,
+    });
   };
   await mkdir(empty);
   // In an empty working tree, git goes by the rules that the snapshot holds.

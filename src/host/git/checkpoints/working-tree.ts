@@ -83,7 +83,7 @@ export async function commitWorkingTree(
   // A project that was copied from a Mac or from Windows still has that system's setting. Where the drive tells "a" from
   // "A", git would then take both for one file.
   const namesAsStored = `core.ignoreCase=${existsSync(join(commonGitDir, "HeAd"))}`;
-  const git: IndexedGit = async (args, options, environment) => {
+  const git: IndexedGit = async (args, { environment, ...options } = {}) => {
     // Warnings about line endings are meant for the person's own commits. A part of a split index would stay behind in
     // the git folder, where the commands with a folder of their own don't find it.
     const settings = [
@@ -98,7 +98,7 @@ export async function commitWorkingTree(
     const began = Date.now();
     const share = 2 ** ((slowBefore % SLOW_UNTIL_RETRY) + slowCommands);
     const timeoutMs = Math.max(SHORTEST_TIMEOUT_MS, CAPTURE_TIMEOUT_MS / share);
-    const result = await runGit(quiet, root, timeoutMs, own, options);
+    const result = await runGit(quiet, root, { ...options, timeoutMs, environment: own });
     if (result.timedOut) {
       slowCommands += 1;
       if (args[0] === "add") slowCopies.set(gitDir, (slowCopies.get(gitDir) ?? 0) + 1);

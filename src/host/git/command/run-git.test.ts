@@ -40,7 +40,7 @@ test("a hook may open its output by name, as in a terminal", async () => {
   const hook = "#!/bin/sh -e\necho checking > /dev/stderr\nexit 1\n";
   writeFileSync(join(folder, ".git/hooks/pre-commit"), hook, { mode: 0o755 });
   const commit = ["commit", "--allow-empty", "-m", "one"];
-  const { stderr } = await runGit(commit, folder, undefined, {}, { chosen: true, runsHooks: true });
+  const { stderr } = await runGit(commit, folder, { chosen: true, runsHooks: true });
   expect(stderr).toBe("checking\n");
 });
 
@@ -58,7 +58,7 @@ test("what git adds to a repository is flushed, so that a power failure leaves n
   const trace = join(folder, "trace");
   await runGit(["init", "-q"], folder);
   writeFileSync(join(folder, "file"), "text");
-  await runGit(["add", "file"], folder, undefined, { GIT_TRACE2_EVENT: trace });
+  await runGit(["add", "file"], folder, { environment: { GIT_TRACE2_EVENT: trace } });
   expect(readFileSync(trace, "utf8")).toContain("hardware-flush");
 });
 
@@ -77,27 +77,27 @@ test.each([
 
 test("output past the cap stops git and keeps what fitted", async () => {
   const { folder, environment } = fakeGit("head -c 9000000 /dev/zero; sleep 30");
-  const plain = await runGit([], folder, 10_000, environment);
+  const plain = await runGit([], folder, { environment });
   expect(plain).toMatchObject({ ok: false, overflowed: true });
   expect(plain.stdout).toHaveLength(8 * 1024 * 1024);
 });
 
 test("truncated output lets git run to its end, but endless errors do not", async () => {
   const { folder, environment } = fakeGit('head -c 9000000 /dev/zero; echo done >"$0.end"');
-  const cut = await runGit([], folder, 10_000, environment, { truncateStdout: true });
+  const cut = await runGit([], folder, { environment, truncateStdout: true });
   expect(cut).toMatchObject({ ok: true, stdoutTruncated: true, overflowed: false });
   expect(cut.stdout).toHaveLength(8 * 1024 * 1024);
   expect(existsSync(join(folder, "git.end"))).toBe(true);
 
   const noisy = fakeGit("head -c 9000000 /dev/zero >&2; sleep 30");
-  const stopped = await runGit([], noisy.folder, 10_000, noisy.environment, { truncateStdout: true });
+  const stopped = await runGit([], noisy.folder, { environment: noisy.environment, truncateStdout: true });
   expect(stopped).toMatchObject({ ok: false, overflowed: true });
 });
 
 /** Runs git until it has made a file, when its time is over. */
 async function outOfTime(folder: string, environment: Record<string, string>, file: string) {
   const runOut = limitThatRunsOut(60_000);
-  const result = runGit([], folder, 60_000, environment, { killProcessGroup: true });
+  const result = runGit([], folder, { timeoutMs: 60_000, environment, killProcessGroup: true });
   await runOut(() => existsSync(join(folder, file)));
   return result;
 }

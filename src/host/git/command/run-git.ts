@@ -18,6 +18,10 @@ export const MAX_OUTPUT_BYTES = 8 * 1024 * 1024;
 const MAX_LAST_BYTES = 64 * 1024;
 
 export interface GitRunOptions {
+  /** `TIMEOUT_MS` unless given. */
+  timeoutMs?: number;
+  /** Variables beyond those that every git gets. */
+  environment?: Readonly<Record<string, string | undefined>>;
   /** Starts git in its own process group, so that everything it starts is stopped with it. */
   killProcessGroup?: boolean;
   /** Drops output beyond the limit while git continues. Implies a process group. */
@@ -123,11 +127,9 @@ const withEnglishWords = ({ LC_ALL }: NodeJS.ProcessEnv) => ({
 export async function runGit(
   args: readonly string[],
   cwd: string,
-  timeoutMs = TIMEOUT_MS,
-  extraEnv: Readonly<Record<string, string | undefined>> = {},
   options: GitRunOptions = {},
 ): Promise<GitResult> {
-  const { runsHooks = false, stop: stopped } = options;
+  const { timeoutMs = TIMEOUT_MS, runsHooks = false, stop: stopped } = options;
   const ownGroup = options.killProcessGroup === true || options.truncateStdout === true || runsHooks;
   const output = (isFiles = false) => (runsHooks ? new LastOutput() : new BoundedOutput(isFiles));
   const stdout = output(options.printsFiles);
@@ -160,7 +162,7 @@ export async function runGit(
       const { program, args: all, env } = quietGit(args, options.chosen);
       started = startWithPipes(pipes, program, all, {
         cwd,
-        env: { ...env, ...extraEnv },
+        env: { ...env, ...options.environment },
         stdin: ownGroup && options.input === undefined ? "ignore" : "pipe",
         detached: ownGroup && process.platform !== "win32",
         windowsHide: true,

@@ -41,17 +41,15 @@ export function tryGit(
   args: readonly string[],
   { index, ...options }: GitCall & Pick<GitRunOptions, "truncateStdout" | "printsFiles"> = {},
 ): Promise<GitResult> {
-  return runGit(
-    // A run with hooks has no paths as arguments, and the hooks may need patterns.
-    options.runsHooks ? args : ["--literal-pathspecs", ...args],
-    root,
-    TIMEOUT_MS,
-    {
+  // A run with hooks has no paths as arguments, and the hooks may need patterns.
+  return runGit(options.runsHooks ? args : ["--literal-pathspecs", ...args], root, {
+    ...{ ...options, timeoutMs: TIMEOUT_MS, killProcessGroup: true },
+    ...(options.runsHooks && { graceMs: HOOK_GRACE_MS }),
+    environment: {
       ...(!options.chosen && quiet),
       ...(index !== undefined && { GIT_INDEX_FILE: index }),
     },
-    { ...options, killProcessGroup: true, ...(options.runsHooks && { graceMs: HOOK_GRACE_MS }) },
-  );
+  });
 }
 
 export function gitError({ stopped, timedOut, overflowed, stderr, stdout, spawnError }: GitResult): Error {

@@ -164,7 +164,7 @@ function git(args: readonly string[], cwd: string, timeoutMs: number): Promise<G
     GIT_ALLOW_PROTOCOL: "https:file",
     GIT_LFS_SKIP_SMUDGE: "1",
   };
-  return runGit(args, cwd, timeoutMs, environment, { killProcessGroup: true });
+  return runGit(args, cwd, { timeoutMs, environment, killProcessGroup: true });
 }
 
 async function succeed(
