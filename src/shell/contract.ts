@@ -72,7 +72,7 @@ export interface Shell {
   onSecondStart(shows: () => boolean): void;
   /** A listener calls `hold` to keep the application running, and must then end it with `exit`. */
   onQuitRequest(listener: (hold: () => void) => void): Remove;
-  /** Asks the person who quits, if text in tabs may be lost. False when they stay, or are being asked already. */
+  /** Asks each window's `mayClose`. */
   mayQuit(): Promise<boolean>;
   /** Ends the application unless a listener holds it. SIGINT, SIGTERM and SIGHUP do the same. */
   quit(): void;
@@ -136,6 +136,8 @@ export interface ShellWindow {
   enterFullScreen(): void;
   leaveFullScreen(): void;
   flash(): void;
+  /** Asks the person, if text in tabs may be lost. False when they stay, or are being asked already. */
+  mayClose(): Promise<boolean>;
   close(): void;
   /** Adds a tab above the page, hidden at first. */
   addTab(partition: Partition): TabView;

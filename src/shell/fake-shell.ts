@@ -381,6 +381,7 @@ export function createFakeShell(options: FakeShellOptions = {}): FakeShell {
       leaveFullScreen: () =>
         command("leaveFullScreen", () => window.happen("fullScreen", { fullScreen: false })),
       flash: () => command("flash", () => {}),
+      mayClose: async () => true,
       close: () =>
         command("close", () => {
           window.happen("close");

@@ -560,6 +560,11 @@ describe.skipIf(!browser)("the shell over a browser", () => {
       answer(false);
       await saveMany();
       expect(ask).toHaveBeenCalledTimes(2);
+      // That says nothing about its other questions.
+      ask.mockResolvedValueOnce("");
+      expect(await session?.send("Runtime.evaluate", { expression: "confirm()" })).toMatchObject({
+        result: { value: true },
+      });
       ask.mockReset();
 
       window.page.focus();

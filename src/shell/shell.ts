@@ -182,16 +182,9 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     });
     if (!held) await exit(0);
   };
-  let asking = false;
   const mayQuit = async () => {
-    if (asking) return false;
-    asking = true;
-    try {
-      for (const window of windows) if (!(await window.mayQuit())) return false;
-      return true;
-    } finally {
-      asking = false;
-    }
+    for (const window of windows) if (!(await window.mayClose())) return false;
+    return true;
   };
   theme.onPaint(() => windows.forEach((window) => void window.paint()));
   desktop.watchPower((event) => events.tell("power", event));

@@ -86,7 +86,7 @@ export function applicationMenu(host: MenuHost): Submenu[] {
     { ...intent(ShellCopy.menuOpenFolder(), { kind: "chooseFolder" }, "CmdOrCtrl+O"), claimsKeys: true },
     SEPARATOR,
     standard("close", ShellCopy.menuCloseWindow(), "CmdOrCtrl+W", async (window) => {
-      if (await shell.mayQuit()) window.close();
+      if (await window.mayClose()) window.close();
     }),
     SEPARATOR,
     { ...intent(ShellCopy.menuSignOut(), { kind: "signOut" }), enabled: host.isSignedIn() },

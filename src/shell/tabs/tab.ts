@@ -103,9 +103,10 @@ export class Tab implements TabView {
   #strays: StrayPress[] = [];
   /** The number of questions from the page since the application's last navigation. */
   #questions = 0;
-  /** Whether a question of the page stands over the window. Several would lie one above the other. */
-  #isAsking = false;
-  #isSilenced = false;
+  /** The kinds of questions that stand over the window: of each kind there is one at a time, or they would pile up. */
+  readonly #asking = new Set<PageQuestion["kind"]>();
+  /** The kinds of questions that the person wants no more of. */
+  readonly #silenced = new Set<PageQuestion["kind"]>();
   /** Whether the application is starting a navigation now. */
   #isLed = false;
   /** A site that requires a sign-in. The question waits until the person is in the page. */
@@ -137,7 +138,7 @@ export class Tab implements TabView {
       },
       onLed: () => {
         this.#questions = 0;
-        this.#isSilenced = false;
+        this.#silenced.clear();
         this.#isLed = true;
       },
       site: {
@@ -357,27 +358,27 @@ export class Tab implements TabView {
   }
 
   async #answer(question: PageQuestion, ask: TabOptions["ask"]): Promise<string | null> {
-    const isLeft = question.kind === "beforeunload";
-    const isResent = question.kind === "resend";
+    const { kind } = question;
+    const isLeft = kind === "beforeunload";
+    const isResent = kind === "resend";
     const isLed = (isLeft || isResent) && this.#isLed;
     const isInSight = this.#state === "shown";
     // An agent may leave a page with unsaved text without being asked.
     const isAgents = this.#driver !== undefined && !this.page.focused;
     if (isLeft && (isAgents || !(isInSight || isLed))) return "";
-    if ((question.kind === "download" || isResent) && isAgents) return null;
+    if ((kind === "download" || isResent) && isAgents) return null;
     const { typist } = this.#window;
     // If the person types elsewhere in the window, their text would go into the question's field, and Enter would
     // send it to the page.
     const isElsewhere = typist !== this.page && typist?.focused === true;
-    if (!isLed && (!isInSight || isElsewhere || this.#isSilenced || this.#isAsking)) return null;
-    this.#isAsking = true;
-    const answer = await ask(question, ++this.#questions > 1).finally(() => {
-      this.#isAsking = false;
-    });
+    const isUnwanted = this.#silenced.has(kind) || this.#asking.has(kind);
+    if (!isLed && (!isInSight || isElsewhere || isUnwanted)) return null;
+    this.#asking.add(kind);
+    const answer = await ask(question, ++this.#questions > 1).finally(() => this.#asking.delete(kind));
     // The navigation goes on, and may lead to another question.
     if (typeof answer === "string") return answer;
     if (isLed) this.#isLed = false;
-    this.#isSilenced ||= answer === false;
+    if (answer === false) this.#silenced.add(kind);
     return null;
   }
 

@@ -65,6 +65,7 @@ export class Window implements ShellWindow {
   #maximized = false;
   /** Whether the application is closing the window, which then needs no "close" event. */
   #closing = false;
+  #asksToClose = false;
   #blurTimer: NodeJS.Timeout | undefined;
   #sizeTimer: NodeJS.Timeout | undefined;
   /** The queue of commands to the browser's window. */
@@ -172,21 +173,30 @@ export class Window implements ShellWindow {
     });
   }
 
-  /** Asks, once for all tabs, whether text in them may be lost when the application quits. */
-  async mayQuit(): Promise<boolean> {
-    const sites = await this.#unsavedSites();
-    if (sites.length === 0) return true;
+  async mayClose(): Promise<boolean> {
+    if (this.#asksToClose) return false;
+    this.#asksToClose = true;
+    try {
+      const sites = await this.#unsavedSites();
+      return sites.length === 0 || (await this.#mayLose(sites));
+    } finally {
+      this.#asksToClose = false;
+    }
+  }
+
+  /** Asks once for all tabs. */
+  async #mayLose(sites: readonly string[]): Promise<boolean> {
     const say = (inPortuguese: string, inEnglish: string) =>
       this.#host.portuguese() ? inPortuguese : inEnglish;
     this.restore();
     this.focus();
     const question = {
-      title: say("Sair do programa?", "Quit the program?"),
+      title: say("Sair mesmo assim?", "Leave anyway?"),
       text: say(
         `O que você escreveu nestas páginas pode se perder: ${sites.join(", ")}`,
         `What you wrote in these pages may be lost: ${sites.join(", ")}`,
       ),
-      accept: say("Sair", "Quit"),
+      accept: say("Sair", "Leave"),
       cancel: say("Ficar", "Stay"),
     };
     // If the window closes meanwhile, the pages are gone.
