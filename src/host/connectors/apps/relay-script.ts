@@ -28,6 +28,8 @@ export const RELAY_SCRIPT = `(() => {
       connection.onicegatheringstatechange = () => {
         if (connection.iceGatheringState === "complete") resolve(false);
       };
+      // Without a network it never gets that far.
+      setTimeout(resolve, 20_000, false);
     });
     connection.createDataChannel("");
     await connection.setLocalDescription();
