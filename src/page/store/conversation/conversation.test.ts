@@ -283,25 +283,33 @@ test("a text that meets a subagent's result on its way to the agent follows it",
   expect(requests("agent/start").at(-1)).toMatchObject({ prompt: "Second", turnIndex: 1 });
 });
 
-test("a text that meets a scheduled request on its way to the agent follows it, and is counted after it", async () => {
-  const entries = [user(0, "First")];
-  const { sessions, conversation, send, requests } = openWorkbench({
-    "agent/start": () => {
-      if (entries.length > 1) return { sessionId: "s1" };
-      entries.push(user(1, "Scheduled"));
-      return { sessionId: "s1", isBusy: true };
-    },
-    "sessions/timeline": () => ({ entries }),
-  });
-  const session = sessions.open("s1");
-  await vi.waitFor(() => expect(session.history.value).toBe("read"));
-  write(session, "Mine");
-  await conversation.send(session);
-  await vi.waitFor(() => expect(shown(session)).toEqual([["First"], ["Scheduled"]]));
-  await send("s1", ...done);
-  await vi.waitFor(() => expect(requests("agent/start")).toHaveLength(2));
-  expect(requests("agent/start").at(-1)).toMatchObject({ prompt: "Mine", turnIndex: 2 });
-});
+test.each(["is at work", "has ended"])(
+  "a text that meets a scheduled request, which %s, follows it",
+  async (how) => {
+    const entries = [user(0, "First")];
+    const { sessions, conversation, send, requests } = openWorkbench({
+      "agent/start": async (_, play) => {
+        if (entries.length > 1) return { sessionId: "s1" };
+        entries.push(user(1, "Scheduled"));
+        if (how === "has ended") for (const event of done) play.push(agentEvent("s1", event));
+        await play.wait(1);
+        return { sessionId: "s1", isBusy: true };
+      },
+      "sessions/timeline": () => ({ entries }),
+    });
+    const session = sessions.open("s1");
+    await vi.waitFor(() => expect(session.history.value).toBe("read"));
+    write(session, "Mine");
+    await conversation.send(session);
+    if (how === "is at work") {
+      await vi.waitFor(() => expect(shown(session)).toEqual([["First"], ["Scheduled"]]));
+      await send("s1", ...done);
+    }
+    await vi.waitFor(() => expect(requests("agent/start")).toHaveLength(2));
+    expect(requests("agent/start").at(-1)).toMatchObject({ prompt: "Mine", turnIndex: 2 });
+    expect(shown(session)).toEqual([["First"], ["Scheduled"], ["Mine"]]);
+  },
+);
 
 test("a text that meets the end of such a turn is sent again at once", async () => {
   let starts = 0;

@@ -110,11 +110,16 @@ export function createStarting(options: SendingOptions): Starting {
         leaveToOther(session, turn, now());
         // That may be about a request of its own, such as a scheduled one. Only the history has it, and its number.
         session.history.value = "unread";
-        void sessions.readHistory(session);
-        // The other turn has ended meanwhile.
-        if (session.status.peek() !== "running") return starting.start(session, writing, startOptions);
+        const isRead = sessions.readHistory(session);
         session.followUps.value = [writing, ...session.followUps.peek()];
-        return;
+        const isRunning = () => session.status.peek() === "running";
+        if (isRunning()) return;
+        // The other turn has ended meanwhile.
+        await isRead;
+        const waiting = session.followUps.peek();
+        if (isRunning() || !waiting.includes(writing)) return;
+        session.followUps.value = waiting.filter((other) => other !== writing);
+        return starting.start(session, writing, startOptions);
       }
       takeStartBack(sessions, session, turn, writing);
       session.plan.value = plan;
