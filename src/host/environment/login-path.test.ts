@@ -6,6 +6,12 @@ import { loginPath } from "./login-path.ts";
 
 test.each([
   ["names more folders", "echo Welcome; PATH=/own/bin:/usr/bin:/bin", "/own/bin:/usr/bin:/bin:/extra", 9000],
+  [
+    "leaves a program running",
+    "PATH=/own/bin:/usr/bin:/bin; sleep 9 &",
+    "/own/bin:/usr/bin:/bin:/extra",
+    60_000,
+  ],
   ["fails", "exit 3", "/usr/bin:/bin:/extra", 9000],
   ["never ends", "sleep 9", "/usr/bin:/bin:/extra", 500],
 ])("a profile that %s", async (_, profile, path, timeout) => {

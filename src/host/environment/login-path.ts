@@ -2,6 +2,7 @@ import { execFile } from "node:child_process";
 import { delimiter } from "node:path";
 
 const BEGINNING = "=== path ===";
+const ANSWER = new RegExp(`^${BEGINNING}\n(.*)\n`, "m");
 const ANSWER_WITHIN_MS = 5000;
 
 /**
@@ -15,17 +16,18 @@ export function loginPath(
 ): Promise<string> {
   const script = `echo; echo '${BEGINNING}'; printenv PATH`;
   return new Promise((settle) => {
-    const shell = execFile(
-      SHELL || "/bin/sh",
-      ["-l", "-i", "-c", script],
-      { timeout, killSignal: "SIGKILL" },
-      (_, printed) => {
-        const lines = printed.split("\n");
-        const found = lines.includes(BEGINNING) ? lines[lines.lastIndexOf(BEGINNING) + 1] : "";
-        const folders = [...(found ?? "").split(delimiter), ...PATH.split(delimiter)];
-        settle([...new Set(folders.filter((folder) => folder !== ""))].join(delimiter));
-      },
-    );
+    let printed = "";
+    const answer = () => {
+      const folders = [...(ANSWER.exec(printed)?.[1] ?? "").split(delimiter), ...PATH.split(delimiter)];
+      settle([...new Set(folders.filter((folder) => folder !== ""))].join(delimiter));
+    };
+    const options = { timeout, killSignal: "SIGKILL" } as const;
+    const shell = execFile(SHELL || "/bin/sh", ["-l", "-i", "-c", script], options, answer);
+    shell.stdout?.on("data", (piece) => {
+      printed += piece;
+      // Doesn't wait for the end: a program that the files have started in the background may keep the output open.
+      if (ANSWER.test(printed)) answer();
+    });
     shell.stdin?.end();
   });
 }
