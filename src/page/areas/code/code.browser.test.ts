@@ -381,6 +381,22 @@ test("the side panel goes with the session", async () => {
   await page.context().close();
 });
 
+test("a press in the other pane counts although the side panel comes back with it", async () => {
+  const page = await openPage(browser, folder, "changes/uncommitted");
+  await page.evaluate(`vorq.play.tell({ kind: "intent", intent: { kind: "paneCount", count: 2 } })`);
+  await page.evaluate(`vorq.play.tell({ kind: "intent", intent: { kind: "toggleBrowser" } })`);
+  await page.getByRole("complementary", { name: "Navegador" }).waitFor();
+  await page.keyboard.press("Control+n");
+  const other = page.locator(".pane:not([aria-current])");
+  await other.getByRole("button", { name: "Fechar o painel" }).hover();
+  await page.mouse.down();
+  await page.waitForTimeout(100);
+  await page.mouse.up();
+  await expect.poll(() => other.count()).toBe(0);
+  await page.getByRole("heading", { name: "Onde o agente vai trabalhar?" }).waitFor();
+  await page.context().close();
+});
+
 test("a push never comes under the pointer that has just committed", async () => {
   const page = await openPage(browser, folder, "changes/uncommitted");
   const push = page.getByRole("button", { name: "Fazer push" });

@@ -49,6 +49,18 @@ function Pane({ session, isAlone }: { session: Session; isAlone: boolean }) {
   const { panes, sessions } = useWorkbench();
   const isNew = session.id.value === null && session.turns.value.length === 0;
   const take = () => panes.focus(session);
+  const isPressed = useRef(false);
+  /** The side panel may come with the focus and move the pane, so what was pressed gets its click first. */
+  const takeAfterPress = () => {
+    const over = new AbortController();
+    const release = () => {
+      over.abort();
+      isPressed.current = false;
+      take();
+    };
+    isPressed.current = true;
+    for (const end of ["pointerup", "pointercancel"]) addEventListener(end, release, { signal: over.signal });
+  };
   const pane = useRef<HTMLElement>(null);
   // Classes instead of container queries, with which the styles of the whole pane would be computed again for each
   // new word.
@@ -72,8 +84,8 @@ function Pane({ session, isAlone }: { session: Session; isAlone: boolean }) {
       // A single pane needs no name.
       aria-label={isAlone ? undefined : sessions.metaOf(session)?.title || texts.untitled()}
       aria-current={panes.focused.value === session ? "true" : undefined}
-      onFocusIn={take}
-      onPointerDown={take}
+      onFocusIn={() => isPressed.current || take()}
+      onPointerDown={({ button }) => (button === 0 ? takeAfterPress() : take())}
     >
       {isNew ? (
         <>
