@@ -12,6 +12,7 @@ test.each([
   ["mv twice once", ["twice/twice/a > once/twice/a", "twice/a > once/a"]],
   ["mv twice b/", ["twice/twice/a > b/twice/twice/a", "twice/a > b/twice/a"]],
   ["mv a c; mv c d", ["a > c", "c > d"]],
+  ["mkdir c; mv a c/; mv c/a d", ["a > c/a", "c/a > d"]],
   ["touch b/new; mv b c; mv c/1 d", ["b/1 > c/1", "b/x.js > c/x.js", "b/y.js > c/y.js", "c/1 > d"]],
   ["cat <<'END' > c\nmv a b\nEND\nmv *y*a d", ["my a > d"]],
   [`mv ${"*a".repeat(30)}b d`, []],

@@ -78,10 +78,13 @@ function filesNamed(path: string): string[] {
 export async function movedBy(moves: readonly Move[], notBefore: number): Promise<MovedFile[]> {
   const moved: MovedFile[] = [];
   const takeTurns = inTurns();
+  const sources = new Set(moves.map(({ from }) => from));
   for (const { from, to, born, files } of moves) {
     const inside = join(to, basename(from));
-    // Either the folder has got this entry, or it is itself what was moved. Moving only changes a file's last time.
-    const place = (entryAt(inside)?.ctimeMs ?? 0) >= notBefore ? inside : to;
+    // Either the folder has got this entry, which may have been moved on, or it is itself what was moved. Moving only
+    // changes a file's last time.
+    const isInside = sources.has(inside) || (entryAt(inside)?.ctimeMs ?? 0) >= notBefore;
+    const place = isInside ? inside : to;
     const most = moved.length + (born > 0 ? MAX_FILES : MAX_SEEN);
     for (const path of files?.keys() ?? filesBelow(place)) {
       if (moved.length >= most) break;
