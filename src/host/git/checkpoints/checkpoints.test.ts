@@ -143,20 +143,22 @@ test("files, folders and links that took each other's place", async () => {
   expect(outcome.failed).toEqual(["kept"]);
 });
 
-test("the folders that the work has made go with their files, and an empty one from before stays", async () => {
-  const root = temporaryRepository({ a: "a", ".gitignore": "*.log\n" });
+test("the folders that the work has made or renamed go with their files, and an empty one from before stays", async () => {
+  const root = temporaryRepository({ a: "a", "docs/in/b": "b", ".gitignore": "*.log\n" });
   mkdirSync(join(root, "uploads"));
   await delay(50);
-  await undo(root, () =>
+  await undo(root, () => {
+    renameSync(join(root, "docs"), join(root, "texts"));
     writeFiles(root, {
+      "texts/in/b": "changed",
       "site/img/logo": "",
       "site/new": "",
       "uploads/new": "",
       "log/x.log": "",
       "log/y": "",
-    }),
-  );
-  expect(readdirSync(root).sort()).toEqual([".git", ".gitignore", "a", "log", "uploads"]);
+    });
+  });
+  expect(readdirSync(root).sort()).toEqual([".git", ".gitignore", "a", "docs", "log", "uploads"]);
 });
 
 test.skipIf(process.platform === "win32")("a private file comes back as one", async () => {

@@ -83,7 +83,14 @@ export async function planRestore(
     const oldName = oldNames.get(differences.get(path)?.now?.id);
     return oldName === undefined ? [] : [[path, oldName]];
   });
-  const isMade = (folder: string) => (entryAt(join(repoRoot, folder))?.birthtimeMs ?? 0) >= since;
+  // A folder that the work has renamed is older than the work. Its files come back to where no folder is now.
+  const isHomeless = (path: string) => entryAt(join(repoRoot, posix.dirname(path))) === null;
+  const homeless = new Set((await filterInTurns(restored, isHomeless)).map((path) => posix.basename(path)));
+  const renamedFolders = new Set(
+    deleted.filter((path) => homeless.has(posix.basename(path))).flatMap(foldersAbove),
+  );
+  const isMade = (folder: string) =>
+    renamedFolders.has(folder) || (entryAt(join(repoRoot, folder))?.birthtimeMs ?? 0) >= since;
   const madeFolders = await filterInTurns([...new Set(deleted.flatMap(foldersAbove))], isMade);
   const places = await changedPlaces(repoRoot, commit, missingThen, [...missing], since);
   const leftOut = [
