@@ -331,13 +331,13 @@ test("a file that the agent has moved into the project and then edited stays, al
   });
 });
 
-test("what the agent has written goes with an undo, also when it has renamed the folder since", async () => {
+test("what the agent has written goes with an undo, also when it has renamed the folder or moved a file since", async () => {
   mkdirSync(join(host.cwd, "src"));
   host.write("src/a.js", "1\n");
   await wait(50);
   host.script("renames", [
     { tool: "write", args: { path: "src/new.js", content: "1\n" } },
-    { tool: "bash", args: { command: "mv src app" } },
+    { tool: "bash", args: { command: "mv src app; mkdir lib; mv app/a.js lib/" } },
     { wait: 100 },
     { tool: "write", args: { path: "app/newer.js", content: "1\n" } },
   ]);
@@ -350,7 +350,7 @@ test("what the agent has written goes with an undo, also when it has renamed the
     available: true,
     asOf: expect.any(String),
     restored: ["src/a.js"],
-    deleted: ["app/a.js", "app/new.js", "app/newer.js"],
+    deleted: ["app/new.js", "app/newer.js", "lib/a.js"],
   });
 });
 

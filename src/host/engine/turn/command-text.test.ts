@@ -5,6 +5,7 @@ test.each([
   ["touch a.txt b/c.txt && npm test > out.log 2>&1", ["/p/a.txt", "/p/b/c.txt", "/p/out.log"]],
   ["ls | tee list; sed -i 's/x/> mine/' a-b.txt", ["/p/list", "/p/a-b.txt"]],
   ["rm -f .env; rm -rf dist", ["/p/.env"]],
+  ["git mv a.txt b.txt; git rm --cached mine.md", ["/p/a.txt", "/p/b.txt"]],
   ["cat > a.md <<'END'\n> mine.md\nEND", ["/p/a.md"]],
   [
     "cat <<-'END' > a.md; touch b\n> mine.md\n\tEND\ncat <<E >> c\nE\ntouch d",

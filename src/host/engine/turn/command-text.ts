@@ -60,7 +60,8 @@ const isPlain = (word: string) => /^[^-?*$`{~][^?*$`{]*$/.test(word);
 
 /** The files that a shell command plainly writes, as full paths. Where its text leaves a doubt, none. */
 export function filesNamedBy(text: string, cwd: string): string[] {
-  return commandsIn(text, cwd).flatMap(({ words: [name = "", ...words], outputs, folder, isSure }) => {
+  return commandsIn(text, cwd).flatMap(({ words: all, outputs, folder, isSure }) => {
+    const [name = "", ...words] = all[0] === "git" && all[1] === "mv" ? all.slice(1) : all;
     const options = words.filter((word) => word.startsWith("-")).join(" ");
     const writes =
       /^(?:touch|tee|mv)$/.test(name) ||

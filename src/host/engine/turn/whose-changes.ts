@@ -49,7 +49,7 @@ export async function changesOfOthers(
   const movedTo = new Set(await mapInTurns(moved, ({ to }) => repositoryPath(root, realLocation(cwd, to))));
   const steps = work.steps.map(({ only, names, edits, ...step }) => ({
     ...{ ...step, only: located(withNewNames(only)) },
-    written: located(withNewNames(only) ?? (isQuick(step) ? names : undefined)),
+    written: located(withNewNames(only ?? (isQuick(step) ? names : undefined))),
     edits: edits && new Map(edits.map((edit) => [repositoryPath(root, realLocation(cwd, edit.path)), edit])),
   }));
   const commands = steps.filter(({ only }) => !only);
