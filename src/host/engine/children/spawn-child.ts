@@ -24,6 +24,7 @@ import type { ChildConnectors, ChildRecord } from "../state/child-registry.ts";
 import type { Engine } from "../state/engine.ts";
 import { handleFrame } from "../stream/frame-handler.ts";
 import { finishTurn } from "../turn/finish-turn.ts";
+import { noteLastMoment } from "../turn/turn-checkpoint.ts";
 import { removeMemoryPrompt, stopChild } from "./child-exit.ts";
 import { EarlyFrames } from "./early-frames.ts";
 import { configureSubagentTools, subagentSpawn } from "./subagent-spawn.ts";
@@ -263,6 +264,7 @@ function childDied(engine: Engine, child: HarnessChild, reason: string): void {
   }
   for (const session of table.all()) {
     if (session.child !== child) continue;
+    noteLastMoment(engine, session);
     finishTurn(engine, session, "error", reason);
     table.remove(session);
     table.takeStale(session.id);

@@ -559,15 +559,19 @@ test("what a stopped agent still writes before it has ended", async () => {
   expect(made()).toEqual([]);
 });
 
+/** Waits for what an agent writes while the host is so busy that it doesn't hear of it. */
+async function unheard(isWritten: () => boolean): Promise<void> {
+  while (!isWritten()) {
+    await wait(3);
+    for (const until = Date.now() + 100; Date.now() < until && !isWritten(); );
+  }
+}
+
 test("what a subagent that the person named had written when they stopped it", async () => {
   const isThere = (name: string) => existsSync(join(host.cwd, name));
   host.script("slow", [{ tool: "write", args: { path: "a.txt", content: "1" } }, { wait: 60_000 }]);
   const { sessionId: id } = await host.agent.start(host.turn("@implement [[play:slow]]"));
-  // The host is so busy that it hasn't heard of the writing when the person stops the work.
-  while (!isThere("a.txt")) {
-    await new Promise((resolve) => setTimeout(resolve, 3));
-    for (const until = Date.now() + 100; Date.now() < until && !isThere("a.txt"); );
-  }
+  await unheard(() => isThere("a.txt"));
   await host.agent.cancel(id);
   await host.next("done");
   await runs("echo 1 > b.txt", id, 1);
@@ -619,7 +623,7 @@ test.each<[string, () => unknown]>([
     { wait: 60_000 },
   ]);
   const { sessionId: id } = await host.agent.start(host.turn("@implement [[play:slow]]"));
-  await expect.poll(() => host.read("price.txt"), { timeout: 10_000 }).toBe("1\n");
+  await unheard(() => host.read("price.txt") === "1\n");
   await end();
   const { unsent } = await host.agent.timeline(id);
   expect(unsent).toMatchObject([{ turnIndex: 0 }]);

@@ -171,6 +171,11 @@ export function toolBegins(engine: Engine, session: LiveSession, run: TurnRun, t
   run.openSteps.set(tool.callId, step);
 }
 
+/** An agent that has died may have begun to write without the host having heard of it. */
+export function noteLastMoment(engine: Engine, session: LiveSession): void {
+  if (session.run) endStep(beginStep(workOf(engine, session, session.run), session.run.askedAt));
+}
+
 function endStep(step: WorkStep): void {
   step.endedAt = Date.now();
   if (step.moves?.length) step.moved = movedBy(step.moves, step.notBefore);
