@@ -67,8 +67,8 @@ test("an address that a program prints opens beside the conversation", async () 
 test("nothing in a pasted text passes for typed", async () => {
   const { page } = workbench;
   await page.keyboard.press("Control+`");
-  await enter("clear; printf '\\033[?2004h'; cat -v");
-  await shows(/^\s*$/);
+  await enter("clear; printf '\\033[?2004hcole aqui'; cat -v");
+  await shows(/^\s*cole aqui\s*$/);
   await page.evaluate(`{
     const clipboardData = new DataTransfer();
     clipboardData.setData("text/plain", "um\\u001b[201~\\ndois");

@@ -522,6 +522,9 @@ test.each([
   hook(root, name, `echo $PPID > '${reached}'; exec sleep 60`);
   const host = await committingHost(root);
   await vi.waitUntil(() => existsSync(reached) && readFileSync(reached, "utf8") !== "", { timeout: 10_000 });
+  // Git may get that far before the host has noted its number.
+  const folder = readdirSync(join(root, ".git")).find((entry) => entry.startsWith("commit-selection-")) ?? "";
+  await vi.waitUntil(() => readFileSync(join(root, ".git", folder, "git"), "utf8").trim() !== "");
   host.kill("SIGKILL");
   await once(host, "exit");
   // Git is still running its hook.
