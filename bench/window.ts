@@ -20,8 +20,8 @@ const TURNS = 500;
 const DELTAS_A_SECOND = 200;
 const WATCHED_SECONDS = 5;
 const IDLE_SECONDS = 20;
-/** By then the application has done what it puts off at its start. */
-const SETTLED_MS = 12_000;
+/** By then the application has done what it puts off at its start, and has cleaned up its memory once. */
+const SETTLED_MS = 45_000;
 
 export const figures: Figure[] = [
   {
@@ -84,10 +84,9 @@ export const figures: Figure[] = [
     measure: async () => (await atRest()).wakes,
   },
   {
-    // Its processor time meanwhile, against a program that does nothing but wake 20 times a second: on a busy machine each
-    // waking costs several times as much.
+    // Percent of a core that it uses meanwhile. On a busy machine each waking costs several times as much.
     name: "window.idle-cpu",
-    goal: "<=5",
+    goal: "<=0.8",
     measure: async () => (await atRest()).cpu,
   },
   {
@@ -169,20 +168,18 @@ const atRest = () => {
 async function watchRest(): Promise<{ wakes: number; cpu: number }> {
   const folder = mkdtempSync(join(tmpdir(), "window-"));
   const program = startWorkbench(folder);
-  const bare = spawn(process.execPath, ["-e", "setInterval(() => {}, 50)"], { stdio: "ignore" });
   const { page, close } = await driveWorkbench(join(folder, "ours"));
   await page.locator("textarea").waitFor();
   // Without a screen every window is in front; this takes its caret away, as another window would.
   await page.evaluate("document.activeElement.blur()");
   await close();
   await pause(SETTLED_MS);
-  const before = [threadsOf(program), threadsOf(bare)] as const;
+  const before = threadsOf(program);
   await pause(IDLE_SECONDS * 1000);
-  const [ours, others] = [since(before[0], threadsOf(program)), since(before[1], threadsOf(bare))];
-  bare.kill();
+  const { time, wakes } = since(before, threadsOf(program));
   await endGroup(-(program.pid as number));
   rmSync(folder, { recursive: true, force: true, maxRetries: 5 });
-  return { wakes: ours.wakes / IDLE_SECONDS, cpu: ours.time / others.time };
+  return { wakes: wakes / IDLE_SECONDS, cpu: (100 * time) / 1e9 / IDLE_SECONDS };
 }
 
 const answersShown = (count: number) => `new Promise((done, fail) => {
