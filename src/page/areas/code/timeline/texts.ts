@@ -63,8 +63,7 @@ export const texts = {
       "Mudaram enquanto um comando rodava; o que você mesmo escreveu neles também será perdido",
       "Changed while a command ran; anything that you wrote in them yourself will be lost too",
     ),
-  undoLeftOut: () =>
-    text("Ficam como estão, pois não há cópia deles", "Left as they are, because there is no copy of them"),
+  undoLeftOut: () => text("São mantidos, pois não há cópia deles", "Kept, because there is no copy of them"),
   undone: () => text("Você desfez as alterações deste pedido", "You undid the changes made for this request"),
 
   runFailed: () => text("A execução falhou.", "The run failed."),
