@@ -113,14 +113,16 @@ function installPackages() {
   for (const file of files) wanted.update(readFileSync(file));
   const digest = wanted.digest("hex");
   const stamp = join(root, "node_modules/.installed");
-  if (existsSync(stamp) && readFileSync(stamp, "utf8") === digest) return;
+  // Where `NODE_ENV` or the person's settings say "production", npm leaves out what building needs.
+  const isWhole = existsSync(join(root, "node_modules/esbuild"));
+  if (isWhole && existsSync(stamp) && readFileSync(stamp, "utf8") === digest) return;
   // npm writes this list at the end of each installation, also of one made by hand.
   const installed = statSync(join(root, "node_modules/.package-lock.json"), { throwIfNoEntry: false });
-  if (installed && files.every((file) => statSync(file).mtimeMs <= installed.mtimeMs)) return;
+  if (isWhole && installed && files.every((file) => statSync(file).mtimeMs <= installed.mtimeMs)) return;
   console.error("Installing packages…");
   const npm = process.platform === "win32" ? "npm.cmd" : "npm";
   // Warnings of packages about each other are nothing that a newcomer could act on.
-  execFileSync(npm, ["ci", "--loglevel=error"], {
+  execFileSync(npm, ["ci", "--include=dev", "--loglevel=error"], {
     cwd: root,
     stdio: ["ignore", "ignore", "inherit"],
     shell: process.platform === "win32",
