@@ -217,13 +217,19 @@ export function failureIn(event: JsonRecord): ModelFailure {
   if (MISWRITTEN_CALL.test(json)) return new ModelFailure(errorText(json), {}, "request");
   // Some servers give the status that the answer would have had.
   const status = Number(code) || undefined;
-  const isRefusal = status ? REFUSALS.has(status) : CONTENT_FAULT.test(`${code} ${type} ${message}`);
-  const passes = status ? isPassing(status) : !isRefusal;
+  const isRefusal = status
+    ? REFUSALS.has(status) || isOutOfRoom(status, json)
+    : CONTENT_FAULT.test(`${code} ${type} ${message}`);
+  const passes = !isRefusal && (!status || isPassing(status));
   const refused = isRefusal ? "conversation" : undefined;
   return new ModelFailure(errorText(json), passes ? {} : undefined, refused);
 }
 
 const isPassing = (status: number) => status === 408 || status === 429 || status >= 500;
+
+/** Some servers take a conversation that is too long for a fault of their own. */
+const isOutOfRoom = (status: number, reason: string) =>
+  status >= 500 && /context.(?:length|window|size|limit)/i.test(reason);
 
 const CONTENT_FAULT =
   /invalid.(?:request|prompt)|_image|image_|context.(?:length|window|size|limit)|(?:is |_)too.(?:long|large)/i;
@@ -262,7 +268,9 @@ async function refusal(
   const asked = parseJson(body) === undefined ? ` (${origin}${pathname})` : "";
   const reason = withoutSecrets(errorText(body) + asked, sent);
   // Some servers also answer 429 to a request that is too long for the person's account at any time.
-  const isTooLong = status === 429 && /request too large|tokens must be reduced/i.test(reason);
+  const isTooLong =
+    isOutOfRoom(status, reason) ||
+    (status === 429 && /request too large|tokens must be reduced/i.test(reason));
   // This one means an account without credit, unlike other limits.
   const isBusy = isPassing(status) && !isTooLong && !/insufficient.quota/i.test(body);
   const isMiswritten = REFUSALS.has(status) && MISWRITTEN_CALL.test(body);

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { errorText, failureIn } from "./event-stream.ts";
-import { answerLimitIn, contextSizeIn, exceedsMinute } from "./refusals.ts";
+import { answerLimitIn, contextSizeIn, exceedsMinute, isTooLong } from "./refusals.ts";
 
 test.each([
   ["400: max_tokens: 32000 > 8192, which is the maximum allowed number of output tokens", 8192],
@@ -17,7 +17,9 @@ test.each([
   ["input length and `max_tokens` exceed context limit: 190000 + 32000 > 200000", 200_000],
   ["The input token count (1200000) exceeds the maximum number of tokens allowed (1048576).", 1_048_576],
   ["Request too large for m on tokens per minute (TPM): Limit 6000, Requested 9000", 6000],
+  ["Your request exceeded model token limit: 262144 (requested: 291351)", 262_144],
   ["max_tokens: 32000 > 8192, which is the maximum allowed number of output tokens", undefined],
+  ["invalid params, context window exceeds limit (2013)", undefined],
 ])("%s", (refusal, size) => expect(contextSizeIn(refusal)).toBe(size));
 
 test.each([
@@ -27,6 +29,25 @@ test.each([
   ["This request would exceed your rate limit of 450,000 input tokens per minute.", false],
   ["Too many requests", false],
 ])("%s", (refusal, isTooLong) => expect(exceedsMinute(refusal, 34_000)).toBe(isTooLong));
+
+test.each([
+  ["Your request exceeded model token limit: 262144 (requested: 291351)", true],
+  ["This model's maximum prompt length is 131072 but the request contains 537812 tokens.", true],
+  ["Range of input length should be [1, 30720]", true],
+  ["too many tokens: total number of tokens in the prompt cannot exceed 4081", true],
+  ["`inputs` tokens + `max_new_tokens` must be <= 32769. Given: 39000 `inputs` tokens", true],
+  ["Please reduce the length of the messages or completion.", true],
+  ["The decoder prompt (length 40230) is longer than the maximum model length of 32768.", true],
+  ["Input validation error: `inputs` must have less than 32000 tokens. Given: 40000", true],
+  ["Input is too long for requested model.", true],
+  ["Tool call id was call_1 but must be a-z, A-Z, 0-9, with a length of 9.", false],
+  ["Invalid 'tools[8].function.description': string too long. Expected maximum length 1024", false],
+])("%s", (refusal, expected) => expect(isTooLong(refusal)).toBe(expected));
+
+test("a conversation that is too long is no passing fault of the server", () => {
+  const error = { message: "Context size has been exceeded.", type: "server_error", code: 500 };
+  expect(failureIn({ error })).toMatchObject({ passes: undefined, refused: "conversation" });
+});
 
 test("an error in a list is told in its own words", () => {
   const error = { code: 400, message: "API key not valid.", status: "INVALID_ARGUMENT" };

@@ -58,10 +58,12 @@ const NO_PICTURES =
 /** Whether a server refuses a request for its length, so that only a shorter one helps. */
 export function isTooLong(refusal: string): boolean {
   if (/string too long/i.test(refusal)) return false;
-  return /context.(?:length|window|size|limit)|too.(?:long|large)|max\w* length|tokens per min/i.test(
-    refusal,
-  );
+  if (/context.(?:length|window|size|limit)|too.(?:long|large)/i.test(refusal)) return true;
+  // Each server has words of its own for it.
+  return /\b(?:length|tokens?)\b/i.test(refusal) && BOUNDS.test(refusal);
 }
+
+const BOUNDS = /exceed|too many|longer|less than|reduce|max|limit|range|<=/i;
 
 /** The parts of a request that a conversation works without, and the words of servers that refuse them. */
 const OPTIONAL = {
@@ -80,11 +82,12 @@ export function contextSizeIn(refusal: string): number | undefined {
   return told && Number(told) >= MIN_CONTEXT ? Number(told) : undefined;
 }
 
-const MIN_CONTEXT = 2000;
+/** A smaller number is something else, such as an error's: the tools alone need more. */
+const MIN_CONTEXT = 4000;
 const MINUTE_LIMITS = [/tokens per min\D*limit\D{0,5}(\d+)/i, /limit\D{0,5}(\d+) (?:input )?tokens per min/i];
 const CONTEXT_SIZES = [
   /(?:\+ \d+|\d tokens) > (\d+)/,
-  /(?:context (?:length|window|size)|tokens allowed)\D{0,20}(?<![\w.-])(\d+)(?![\w-])/i,
+  /(?:context (?:length|window|size)|tokens allowed|prompt length is|model token limit)\D{0,20}(?<![\w.-])(\d+)(?![\w-])/i,
   ...MINUTE_LIMITS,
 ];
 
