@@ -407,6 +407,14 @@ test("a path that git refuses to judge does not keep the others from coming back
   expect(plan).toMatchObject({ restored: ["a"], deleted: [], unchanged: ["sub/b", "link/mine"] });
 });
 
+test("a git that prints warnings keeps no new file from going", async () => {
+  vi.stubEnv("GIT_TRACE", "1");
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const root = temporaryRepository({ a: "1" });
+  await undo(root, () => writeFiles(root, { b: "2" }));
+  expect(existsSync(join(root, "b"))).toBe(false);
+});
+
 // Only Linux allows such names.
 test.runIf(process.platform === "linux")(
   "a name that is not UTF-8 does not keep the other files from coming back",

@@ -56,8 +56,10 @@ export async function ignoredPaths(
       environment,
       input,
     });
-    // The exit status is 1 when nothing is ignored, so success is judged by the output.
-    const answered = !result.spawnError && !result.timedOut && !result.overflowed && !result.stderr.trim();
+    // The exit status is 1 when nothing is ignored, so success is judged by the output. Warnings mean nothing: about a
+    // file of settings that can't be read, for instance, or the system's about a missing library.
+    const isRefused = /^fatal: /m.test(result.stderr);
+    const answered = !result.spawnError && !result.timedOut && !result.overflowed && !isRefused;
     if (answered) return names(result.stdout).map((name) => name.slice("./".length));
     if (some.length === 1 || result.spawnError || result.timedOut) return some;
     // Git refuses them all for one bad path, such as one in a submodule: try both halves.

@@ -285,7 +285,7 @@ class LastOutput {
   }
 }
 
-/** Variables that tie git to one repository; they are set in a terminal inside a hook. */
+/** Variables that tie git to one repository or give paths a meaning; they are set in a terminal inside a hook. */
 const REPOSITORY_VARIABLES = new Set([
   "GIT_DIR",
   "GIT_WORK_TREE",
@@ -295,6 +295,10 @@ const REPOSITORY_VARIABLES = new Set([
   "GIT_ALTERNATE_OBJECT_DIRECTORIES",
   "GIT_NAMESPACE",
   "GIT_PREFIX",
+  "GIT_LITERAL_PATHSPECS",
+  "GIT_GLOB_PATHSPECS",
+  "GIT_NOGLOB_PATHSPECS",
+  "GIT_ICASE_PATHSPECS",
 ]);
 
 /** Without these variables, since only the folder decides which repository is used. */
