@@ -1,4 +1,5 @@
 import { availableParallelism } from "node:os";
+import { fileURLToPath } from "node:url";
 import { defineConfig } from "vitest/config";
 import { BaseSequencer, type TestSpecification } from "vitest/node";
 import { buildConstants } from "./scripts/brand.mjs";
@@ -29,6 +30,7 @@ export default defineConfig({
   define: buildConstants(),
   test: {
     setupFiles: "scripts/patient-tests.ts",
+    alias: { trash: fileURLToPath(new URL("src/host/files/trash.fixture.ts", import.meta.url)) },
     sequence: { sequencer: SlowFirst },
     projects: [
       {

@@ -4,6 +4,7 @@ import { join } from "node:path";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
 import { flushed } from "../../files/private-file.ts";
+import { TrashFolder } from "../../files/trash-folder.ts";
 import { filterInTurns, inTurns } from "../../waiting/in-turns.ts";
 import type { GitResult } from "../command/git-result.ts";
 import { repositoryFolders } from "../repository.ts";
@@ -29,7 +30,8 @@ export async function applyRestore(
   plannedAt = Number.POSITIVE_INFINITY,
 ): Promise<{ failed: string[] }> {
   const failed = new Set<string>();
-  const standing = new StandingFiles(repoRoot);
+  const trash = new TrashFolder(repoRoot);
+  const standing = new StandingFiles(repoRoot, trash);
   await standing.look([...plan.restored, ...plan.deleted], plannedAt);
   const takeTurns = inTurns();
   const attempt = async (path: string, whatFails: string, change: () => Promise<void> | void) => {
@@ -57,9 +59,7 @@ export async function applyRestore(
       }
       for (const path of paths) {
         await attempt(path, "não foi possível restaurar", () => {
-          const keptAs = plan.renamed?.get(path);
-          const file = snapshot.prepared(path);
-          return keptAs ? standing.replaceKeeping(path, file, keptAs) : standing.replace(path, file);
+          return standing.replace(path, snapshot.prepared(path), plan.renamed?.get(path));
         });
       }
     } else if (written && !written.timedOut && paths.length > 1 && failed.size < MAX_SINGLE_FAILURES) {
@@ -91,7 +91,7 @@ export async function applyRestore(
   for (const path of blocked ?? []) failed.add(path);
   await restore(free ?? []);
   for (const folder of plan.madeFolders?.toReversed() ?? []) removeIfEmpty(join(repoRoot, folder));
-  await snapshot?.remove();
+  await Promise.all([snapshot?.remove(), trash.close()]);
   return { failed: [...failed] };
 }
 

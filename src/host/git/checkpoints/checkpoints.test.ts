@@ -14,7 +14,7 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs";
-import { delimiter, join } from "node:path";
+import { basename, delimiter, dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { setLogSink } from "../../diagnostics/log.ts";
@@ -73,6 +73,39 @@ test("undo brings back every kind of file and leaves the index alone", async () 
   // Undone once, there is nothing left to undo, untracked files included.
   const again = await planRestore(before, [...plan.restored, ...plan.deleted]);
   expect([again.restored, again.deleted]).toEqual([[], []]);
+});
+
+test.runIf(process.platform === "linux")("what an undo removes or replaces lies in the trash", async () => {
+  const data = temporaryFolder();
+  vi.stubEnv("XDG_DATA_HOME", data);
+  const root = temporaryRepository({ "src/edited.txt": "old\n", "src/deleted.txt": "deleted\n", folder: "" });
+  const { outcome } = await undo(root, () => {
+    for (const name of ["folder", "src/deleted.txt"]) rmSync(join(root, name));
+    writeFiles(root, { "src/edited.txt": "mine\n", "folder/run.sh": "mine too\n" });
+    chmodSync(join(root, "folder/run.sh"), 0o750);
+    symlinkSync("nowhere", join(root, "link"));
+  });
+  vi.unstubAllEnvs();
+  expect(outcome).toEqual({ failed: [] });
+  const [name = "", ...others] = readdirSync(join(data, "Trash/files"));
+  expect([name, others]).toEqual([expect.stringContaining(`${basename(root)}, desfeito `), []]);
+  const kept = join(data, "Trash/files", name);
+  const all = readdirSync(kept, { recursive: true });
+  expect(all.sort()).toEqual(["folder", "folder/run.sh", "link", "src", "src/edited.txt"]);
+  expect([read(kept, "src/edited.txt"), read(kept, "folder/run.sh")]).toEqual(["mine\n", "mine too\n"]);
+  expect(lstatSync(join(kept, "folder/run.sh")).mode & 0o777).toBe(0o750);
+  const info = decodeURIComponent(read(data, `Trash/info/${name}.trashinfo`));
+  expect(info).toContain(`[Trash Info]\nPath=${join(dirname(root), name)}\n`);
+});
+
+test("an undo works where there is no trash", async () => {
+  const home = temporaryFolder();
+  writeFiles(home, { data: "not a folder" });
+  vi.stubEnv("XDG_DATA_HOME", join(home, "data"));
+  const root = temporaryRepository({ a: "1" });
+  const { outcome } = await undo(root, () => writeFiles(root, { a: "2", b: "2" }));
+  vi.unstubAllEnvs();
+  expect([outcome, read(root, "a"), existsSync(join(root, "b"))]).toEqual([{ failed: [] }, "1", false]);
 });
 
 test("undo touches nothing that git ignores, by the rules from before the turn too", async () => {

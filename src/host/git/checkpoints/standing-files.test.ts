@@ -2,6 +2,7 @@ import { existsSync, linkSync, readFileSync, rmSync, writeFileSync } from "node:
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
+import { TrashFolder } from "../../files/trash-folder.ts";
 import { StandingFiles } from "./standing-files.ts";
 
 /** Files have numbers as on Windows, which are too long for a `number`. */
@@ -20,7 +21,7 @@ test("a file that has its old name again stays, though it answers to the new one
   const [before, after, stored] = [join(root, "readme.md"), join(root, "README.md"), join(root, "stored")];
   writeFileSync(after, "changed");
   writeFileSync(stored, "old");
-  const standing = new StandingFiles(root);
+  const standing = new StandingFiles(root, new TrashFolder(root));
   await standing.look(["readme.md", "README.md"], Number.POSITIVE_INFINITY);
   await standing.replace("readme.md", stored);
   // As on drives that ignore case.
@@ -28,16 +29,16 @@ test("a file that has its old name again stays, though it answers to the new one
     rmSync(after);
     linkSync(before, after);
   }
-  standing.remove("README.md");
+  await standing.remove("README.md");
   expect(existsSync(before) && readFileSync(before, "utf8")).toBe("old");
 });
 
 test("a new file goes, also when its number is close to that of a file that was brought back", async () => {
   const root = temporaryFolder();
   for (const name of ["old", "stored", "new"]) writeFileSync(join(root, name), name);
-  const standing = new StandingFiles(root);
+  const standing = new StandingFiles(root, new TrashFolder(root));
   await standing.look(["old", "new"], Number.POSITIVE_INFINITY);
   await standing.replace("old", join(root, "stored"));
-  standing.remove("new");
+  await standing.remove("new");
   expect(existsSync(join(root, "new"))).toBe(false);
 });

@@ -1,23 +1,29 @@
 import { randomUUID } from "node:crypto";
-import { lstatSync, mkdirSync, renameSync, rmSync, type Stats } from "node:fs";
-import { cp, link, rm } from "node:fs/promises";
+import { linkSync, lstatSync, mkdirSync, renameSync, rmSync, type Stats } from "node:fs";
+import { cp, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { errorMessage } from "../../../shared/text/error-message.ts";
+import { log } from "../../diagnostics/log.ts";
 import { foldersAbove } from "../../files/folders-above.ts";
+import type { TrashFolder } from "../../files/trash-folder.ts";
 import { inTurns } from "../../waiting/in-turns.ts";
 
 /**
  * The files that an undo may replace or remove. Each is looked at again in the moment in which that happens: what
- * somebody has saved since the undo was planned is in no snapshot, so it stays.
+ * somebody has saved since the undo was planned is in no snapshot, so it stays. What is replaced or removed goes to the
+ * trash.
  */
 export class StandingFiles {
   readonly #root: string;
+  readonly #trash: TrashFolder;
   readonly #known = new Map<string, string | undefined>();
   readonly #saved = new Set<string>();
   /** The files that have been put in place, by their numbers on the drive. */
   readonly #placed = new Set<bigint | undefined>();
 
-  constructor(root: string) {
+  constructor(root: string, trash: TrashFolder) {
     this.#root = root;
+    this.#trash = trash;
   }
 
   /** Looks at the files before anything is replaced. */
@@ -30,51 +36,57 @@ export class StandingFiles {
     }
   }
 
-  /** Moves a file to its place, in one step. */
-  async replace(path: string, by: string): Promise<void> {
-    try {
-      this.#replace(path, by);
-    } catch (error) {
-      if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
-      // The new file is on another drive.
-      const beside = `${join(this.#root, path)}.${randomUUID()}`;
-      try {
-        await cp(by, beside, { verbatimSymlinks: true });
-        this.#replace(path, beside);
-      } finally {
-        await rm(beside, { force: true });
-      }
-    }
-  }
-
-  /** Like `replace`, but the file that stood there stays beside it under another name. */
-  async replaceKeeping(path: string, by: string, keptAs: string): Promise<void> {
-    const [file, kept] = [join(this.#root, path), join(this.#root, keptAs)];
-    // Some drives have no links.
-    const asCopy = { errorOnExist: true, force: false, preserveTimestamps: true, verbatimSymlinks: true };
-    await link(file, kept).catch(() => cp(file, kept, asCopy));
-    try {
-      await this.replace(path, by);
-    } catch (error) {
-      await rm(kept, { force: true });
-      throw error;
-    }
-  }
-
-  remove(path: string): void {
-    const file = join(this.#root, path);
-    // Where names ignore case, a file that has its old name again still answers to the new one.
-    if (this.#placed.has(numberOf(file))) return;
-    this.#check(path);
-    rmSync(file, { force: true });
-  }
-
-  #replace(path: string, by: string): void {
-    this.#check(path);
+  /** Moves a file to its place, in one step. What stands there goes to the trash, or stays beside it as `keptAs`. */
+  async replace(path: string, by: string, keptAs?: string): Promise<void> {
     // A file or link may have taken the place of a folder.
     const isInTheWay = (parent: string) => entryAt(join(this.#root, parent))?.isDirectory() === false;
     const inTheWay = foldersAbove(path).find(isInTheWay);
-    if (inTheWay !== undefined) this.remove(inTheWay);
+    if (inTheWay !== undefined) await this.remove(inTheWay);
+    const file = join(this.#root, path);
+    const kept = keptAs === undefined ? await this.#inTrash(path) : join(this.#root, keptAs);
+    if (kept && keptAs) await keep(file, kept);
+    await keptOnlyIf(kept, async () => {
+      try {
+        this.#put(path, by);
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code !== "EXDEV") throw error;
+        // The new file is on another drive.
+        const beside = `${file}.${randomUUID()}`;
+        try {
+          await cp(by, beside, { verbatimSymlinks: true });
+          this.#put(path, beside);
+        } finally {
+          await rm(beside, { force: true });
+        }
+      }
+    });
+  }
+
+  async remove(path: string): Promise<void> {
+    const file = join(this.#root, path);
+    // Where names ignore case, a file that has its old name again still answers to the new one.
+    if (this.#placed.has(numberOf(file))) return;
+    await keptOnlyIf(await this.#inTrash(path), () => {
+      this.#check(path);
+      rmSync(file, { force: true });
+    });
+  }
+
+  /** Has the file in the trash too. Answers its place there, unless there is nothing to keep or no trash. */
+  async #inTrash(path: string): Promise<string | undefined> {
+    const kept = standingAt(this.#root, path) && this.#trash.placeFor(path);
+    if (!kept) return undefined;
+    try {
+      await keep(join(this.#root, path), kept);
+      return kept;
+    } catch (error) {
+      log("trash", path, errorMessage(error));
+      return undefined;
+    }
+  }
+
+  #put(path: string, by: string): void {
+    this.#check(path);
     const file = join(this.#root, path);
     mkdirSync(dirname(file), { recursive: true });
     renameSync(by, file);
@@ -90,6 +102,32 @@ export class StandingFiles {
   #stampOf(path: string): string | undefined {
     const file = standingAt(this.#root, path);
     return file && `${file.ino} ${file.size} ${file.mtimeMs}`;
+  }
+}
+
+/** Gives the file a second name, or copies it where the drive has no links. */
+async function keep(file: string, kept: string): Promise<void> {
+  try {
+    // Some systems would link to the file behind a link.
+    if (lstatSync(file).isFile()) return linkSync(file, kept);
+  } catch {
+    // It is copied.
+  }
+  await cp(file, kept, {
+    errorOnExist: true,
+    force: false,
+    preserveTimestamps: true,
+    verbatimSymlinks: true,
+  });
+}
+
+/** Does something with a file that has a second name, which goes again if that fails. */
+async function keptOnlyIf(kept: string | undefined, change: () => Promise<void> | void): Promise<void> {
+  try {
+    await change();
+  } catch (error) {
+    if (kept) await rm(kept, { force: true });
+    throw error;
   }
 }
 

@@ -1,0 +1,109 @@
+import { accessSync, constants, existsSync, mkdirSync, statSync, writeFileSync } from "node:fs";
+import { rename } from "node:fs/promises";
+import { homedir } from "node:os";
+import { basename, dirname, join, relative } from "node:path";
+import { t } from "../../shared/language/ui-language.ts";
+import { errorMessage } from "../../shared/text/error-message.ts";
+import { log } from "../diagnostics/log.ts";
+
+/**
+ * One folder in the system's trash for all that is taken from a project at once, with the paths as they are there. On
+ * Linux the files go straight into the trash, so a host that ends in the middle leaves nothing lying about. Elsewhere
+ * only the system knows its trash: until `close`, the folder lies beside the project.
+ */
+export class TrashFolder {
+  readonly #project: string;
+  readonly #platform: NodeJS.Platform;
+  #folder: string | undefined;
+  #isOff = false;
+
+  constructor(project: string, platform = process.platform) {
+    this.#project = project;
+    this.#platform = platform;
+  }
+
+  /** Where a file of the project can be kept, in a folder that exists. Undefined when there is no trash for it. */
+  placeFor(path: string): string | undefined {
+    if (this.#isOff) return undefined;
+    try {
+      this.#folder ??= this.#make();
+      const place = join(this.#folder, path);
+      mkdirSync(dirname(place), { recursive: true });
+      return place;
+    } catch (error) {
+      log("trash", "nothing can be put there:", errorMessage(error));
+      this.#isOff = true;
+      return undefined;
+    }
+  }
+
+  async close(): Promise<void> {
+    const folder = this.#folder;
+    if (!folder || this.#platform === "linux") return;
+    const tell = (error: unknown) => log("trash", errorMessage(error));
+    try {
+      const { default: trash } = await import("trash");
+      await trash([folder], { glob: false });
+    } catch (error) {
+      tell(error);
+      // A remote host has no packages.
+      if (this.#platform === "darwin")
+        await rename(folder, join(homedir(), ".Trash", basename(folder))).catch(tell);
+    }
+  }
+
+  #make(): string {
+    const trash = trashFor(this.#project, this.#platform);
+    if (!trash) throw new Error(`no trash on the drive of ${this.#project}`);
+    const now = new Date();
+    const local = new Date(now.getTime() - now.getTimezoneOffset() * 60_000).toISOString().slice(0, 19);
+    const moment = local.replace("T", " ").replaceAll(":", "-");
+    const title = `${basename(this.#project)}, ${t("desfeito", "undone")} ${moment}`;
+    const files = this.#platform === "linux" ? join(trash, "files") : trash;
+    const isTaken = (name: string) => existsSync(join(files, name));
+    let name = title;
+    for (let number = 2; isTaken(name); number++) name = `${title} (${number})`;
+    mkdirSync(join(files, name), { recursive: true, mode: 0o700 });
+    if (this.#platform === "linux") {
+      // "Restore" brings the folder back beside the project. In a drive's own trash, paths begin at the drive.
+      const origin = join(dirname(this.#project), name);
+      const path = basename(trash) === "Trash" ? origin : relative(dirname(trash), origin);
+      const escaped = path.split("/").map(encodeURIComponent).join("/");
+      const info = join(trash, "info");
+      mkdirSync(info, { recursive: true, mode: 0o700 });
+      writeFileSync(
+        join(info, `${name}.trashinfo`),
+        `[Trash Info]\nPath=${escaped}\nDeletionDate=${local}\n`,
+      );
+    }
+    return join(files, name);
+  }
+}
+
+/** Whether what is taken from the project goes to the trash. */
+export function hasTrash(project: string): boolean {
+  try {
+    const trash = trashFor(project, process.platform);
+    if (trash) accessSync(standing(trash), constants.W_OK);
+    return trash !== undefined;
+  } catch {
+    return false;
+  }
+}
+
+/** The folder on the project's drive that is its trash, or from which the system takes things there. */
+function trashFor(project: string, platform: NodeJS.Platform): string | undefined {
+  const driveOf = (place: string) => statSync(standing(place)).dev;
+  const drive = driveOf(project);
+  const above = dirname(project);
+  if (platform !== "linux") return driveOf(above) === drive ? above : undefined;
+  const own = join(process.env.XDG_DATA_HOME || join(homedir(), ".local/share"), "Trash");
+  if (driveOf(own) === drive) return own;
+  let top = project;
+  while (dirname(top) !== top && driveOf(dirname(top)) === drive) top = dirname(top);
+  // It must not become a part of the project.
+  return top === project ? undefined : join(top, `.Trash-${process.getuid?.()}`);
+}
+
+/** The path, or the first folder above it that exists. */
+const standing = (path: string): string => (existsSync(path) ? path : standing(dirname(path)));
