@@ -130,6 +130,8 @@ export interface TurnRestorePreview {
    * at each turn. "a → b" if the file that the agent moved to `a` makes room there and stays as `b`.
    */
   leftOut?: string[];
+  /** Where the present state of the files goes that are replaced or deleted. Absent if there are none. */
+  replacedGo?: "to-trash" | "nowhere";
   /** The snapshot of the files that this describes. */
   asOf?: string;
 }

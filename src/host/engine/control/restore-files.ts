@@ -1,6 +1,7 @@
 import { join, resolve } from "node:path";
 import type { TurnRestorePreview, TurnRestoreResult } from "../../../shared/protocol/agent-events.ts";
 import { isInsideProject } from "../../files/path-containment.ts";
+import { hasTrash } from "../../files/trash-folder.ts";
 import type { CapturedCheckpoint } from "../../git/checkpoints/checkpoint-capture.ts";
 import { applyRestore } from "../../git/checkpoints/checkpoint-restore.ts";
 import {
@@ -14,7 +15,7 @@ import { ignoredPaths, liesInOtherRepository } from "../../git/checkpoints/git-p
 import { isLeftOut } from "../../git/checkpoints/new-files.ts";
 import type { WorkTimes } from "../../git/checkpoints/path-facts.ts";
 import { planRestore, type RestorePlan } from "../../git/checkpoints/restore-plan.ts";
-import { entryAt } from "../../git/checkpoints/standing-files.ts";
+import { entryAt, standingAt } from "../../git/checkpoints/standing-files.ts";
 import type { WorkingTree } from "../../git/checkpoints/working-tree.ts";
 import { repositoryAround, repositoryOfSession } from "../../git/repository.ts";
 import { filterInTurns } from "../../waiting/in-turns.ts";
@@ -102,6 +103,9 @@ async function describe(
   // If the present files could not be stored, nobody knows what has changed, and what an undo replaces is gone.
   const changedSince = found.present ? changed.filter((path) => since.has(path)) : changed;
   const besideCommand = changed.filter((path) => doubtful.has(path) && !changedSince.includes(path));
+  const { repoRoot } = found.checkpoint;
+  const isReplacing =
+    (await filterInTurns(changed, (path) => standingAt(repoRoot, path) !== undefined)).length > 0;
   return {
     available,
     ...(!available && { reason: "nothing-to-do" }),
@@ -110,6 +114,7 @@ async function describe(
     ...(changedSince.length > 0 && { changedSince }),
     ...(besideCommand.length > 0 && { besideCommand }),
     ...(leftOut.length > 0 && { leftOut }),
+    ...(isReplacing && { replacedGo: hasTrash(repoRoot) ? "to-trash" : "nowhere" }),
     ...(found.present && { asOf: found.present.commit }),
   };
 }

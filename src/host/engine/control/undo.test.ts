@@ -351,6 +351,7 @@ test("what the agent has written goes with an undo, also when it has renamed the
     asOf: expect.any(String),
     restored: ["src/a.js"],
     deleted: ["app/new.js", "app/newer.js", "lib/a.js"],
+    replacedGo: "to-trash",
   });
 });
 

@@ -131,8 +131,8 @@ function restoreProblem({ failed, reason }: TurnRestoreResult): string | null {
 export const restoreTexts = {
   changed: () =>
     text(
-      "Nada foi desfeito: arquivos mudaram enquanto você decidia. Veja de novo o que se perde.",
-      "Nothing was undone: files changed while you were deciding. Look again at what will be lost.",
+      "Nada foi desfeito: arquivos mudaram enquanto você decidia. Veja de novo o que será desfeito.",
+      "Nothing was undone: files changed while you were deciding. Look again at what will be undone.",
     ),
   unchanged: () => text("Os arquivos ficaram como estão.", "The files stay as they are."),
   failed: () =>

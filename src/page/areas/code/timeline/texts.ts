@@ -55,14 +55,26 @@ export const texts = {
   undoNow: () => text("Desfazer", "Undo"),
   undoChangedSince: () =>
     text(
-      "Talvez você tenha mudado estes; isso também será perdido",
-      "You may have changed these; that will be lost too",
+      "Talvez você tenha mudado estes; isso também será desfeito",
+      "You may have changed these; that will be undone too",
     ),
   undoBesideCommand: () =>
     text(
-      "Mudaram enquanto um comando rodava; o que você mesmo escreveu neles também será perdido",
-      "Changed while a command ran; anything that you wrote in them yourself will be lost too",
+      "Mudaram enquanto um comando rodava; o que você mesmo escreveu neles também será desfeito",
+      "Changed while a command ran; anything that you wrote in them yourself will be undone too",
     ),
+  undoReplacedGo: {
+    "to-trash": () =>
+      text(
+        "O que é apagado ou substituído vai para a lixeira, em uma só pasta.",
+        "What is deleted or replaced goes to the trash, in one folder.",
+      ),
+    nowhere: () =>
+      text(
+        "Não há lixeira para esta pasta: o que é apagado ou substituído se perde.",
+        "There is no trash for this folder: what is deleted or replaced is lost.",
+      ),
+  },
   undoLeftOut: () => text("São mantidos, pois não há cópia deles", "Kept, because there is no copy of them"),
   undone: () => text("Você desfez as alterações deste pedido", "You undid the changes made for this request"),
 

@@ -87,12 +87,14 @@ export const FilesChanged = () => (
   </p>
 );
 
-/** The files in which an undo may remove the person's own work. */
+/** The files in which an undo may remove the person's own work, and where that can be found afterwards. */
 export function PerhapsYours({ preview }: { preview: TurnRestorePreview }) {
+  const { replacedGo } = preview;
   return (
     <>
       <Files title={texts.undoChangedSince()} files={preview.changedSince ?? []} isWarning />
       <Files title={texts.undoBesideCommand()} files={preview.besideCommand ?? []} />
+      {replacedGo && <p class="faint">{texts.undoReplacedGo[replacedGo]()}</p>}
     </>
   );
 }
