@@ -584,6 +584,16 @@ test.each<[string, string, (request: StrictRequest) => boolean]>([
     ({ body }) => body.stream_options !== undefined,
   ],
   [
+    "anthropic-messages",
+    "system.0.cache_control: Extra inputs are not permitted",
+    ({ raw }) => raw.includes("cache_control"),
+  ],
+  [
+    "openai-completions",
+    "messages.2.content: Input should be a valid string",
+    ({ raw }) => raw.includes('"content":null'),
+  ],
+  [
     "openai-completions",
     "'max_tokens' is too large: 32768. This model's maximum context length is 32768 tokens and your request has 1194 input tokens",
     (request) => isOver(32_768)(request) || Number(request.body.max_tokens) < 8000,

@@ -179,7 +179,7 @@ function imageOf(part: ResultPart): JsonRecord[] {
   return [{ type: "image_url", image_url: { url: `data:${part.mimeType};base64,${part.data}` } }];
 }
 
-function answerOf(message: AssistantMessage, { thoughts }: Model): JsonRecord[] {
+function answerOf(message: AssistantMessage, { thoughts, leftOut }: Model): JsonRecord[] {
   const calls = message.content.flatMap((part) =>
     part.type === "toolCall"
       ? [
@@ -204,7 +204,7 @@ function answerOf(message: AssistantMessage, { thoughts }: Model): JsonRecord[] 
   return [
     {
       role: "assistant",
-      content: isInText ? withThoughts(thinking, content) : content || null,
+      content: isInText ? withThoughts(thinking, content) : content || (leftOut.has("null") ? "" : null),
       ...(isSent && !isInText ? { reasoning_content: thinking } : {}),
       ...(details.length > 0 ? { reasoning_details: details } : {}),
       tool_calls: calls,

@@ -10,6 +10,7 @@ export async function askMessages(
   draft: MessageDraft,
   signal: AbortSignal,
 ): Promise<Outcome> {
+  const remembered = model.leftOut.has("cache_control") ? {} : REMEMBERED;
   const base = model.baseUrl.replace(/\/+$/, "").replace(/\/v1$/, "");
   const events = postForEvents(
     `${base}/v1/messages`,
@@ -26,8 +27,8 @@ export async function askMessages(
             })),
           }
         : {}),
-      system: [{ type: "text", text: instructions, ...REMEMBERED }],
-      messages: markTurns(alternate(messages, model)),
+      system: [{ type: "text", text: instructions, ...remembered }],
+      messages: markTurns(alternate(messages, model), remembered),
       ...body,
     },
     signal,
@@ -55,10 +56,10 @@ const REMEMBERED = { cache_control: { type: "ephemeral" } };
  * Marks the last two user turns: the last one for the next request, and the one before to find the present cache,
  * since a server only looks back over 20 parts.
  */
-function markTurns(turns: Turn[]): Turn[] {
+function markTurns(turns: Turn[], mark: JsonRecord): Turn[] {
   for (const turn of turns.filter(({ role }) => role === "user").slice(-2)) {
     const last = turn.content.pop();
-    if (last) turn.content.push({ ...last, ...REMEMBERED });
+    if (last) turn.content.push({ ...last, ...mark });
   }
   return turns;
 }

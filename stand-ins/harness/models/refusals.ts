@@ -71,6 +71,9 @@ const OPTIONAL = {
   summary: /reasoning.summar/i,
   effort: /reasoning.effort/i,
   include: /['"(]include\b|encrypted content is not supported/i,
+  cache_control: /cache_control/,
+  // Then a call without a text has an empty one.
+  null: /\bcontent\b.*(?:valid string|\bnull\b)/i,
 };
 
 /**
