@@ -1,4 +1,4 @@
-import { statSync, writeFileSync } from "node:fs";
+import { readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
@@ -264,6 +264,17 @@ test.each<[string, StrictAnswer]>([
   expect(await harness.request("compact")).toMatchObject({ success: true });
   await say("Go on.");
   expect(model.requests.at(-1)?.raw).toMatch(/was shortened.*4711/);
+});
+
+test("a file that the model only read before a summary is read again before it is replaced", async () => {
+  const write = { id: "0", name: "write", args: { path: "a.txt", content: "About the port." } };
+  const answers = [reading("a.txt"), { text: "Done." }, SUMMARY, { calls: [write] }];
+  const answer = (_: StrictRequest, count: number) => answers[count] ?? { text: "Done." };
+  const { harness, say } = await talk("openai-completions", answer, { "a.txt": "port 4711" });
+  await say("Work.");
+  await harness.request("compact");
+  await say("Go on.");
+  expect(readFileSync(join(harness.folder, "a.txt"), "utf8")).toBe("port 4711");
 });
 
 test("whoever chooses another model doesn't wait for the busy one", async () => {

@@ -115,9 +115,12 @@ export class Conversation {
     return next < this.entries.length ? { messages, nextCursor: `${this.id}#${next}` } : { messages };
   }
 
-  /** Whether the model has read or written all lines of a file with this hash, at once or in parts. */
+  /**
+   * Whether the model has read or written all lines of a file with this hash, at once or in parts. Of what came before a
+   * summary it no longer has the lines.
+   */
   knows(file: string, digest: string): boolean {
-    const parts = this.entries.flatMap(({ message }) => {
+    const parts = this.entries.slice(this.#compaction?.from).flatMap(({ message }) => {
       const details = message.role === "toolResult" ? message.details : undefined;
       if (details?.resolvedPath !== file || details.digest !== digest) return [];
       return [(asArray(details.lines) ?? [1, 0, 0]).map(Number)];
