@@ -101,6 +101,7 @@ export async function searchText(args: JsonRecord, surroundings: CallSurrounding
     const searched = args.files && !place.name ? await lookIn(place, names, signal, filesIn) : undefined;
     if (searched?.length === 0)
       return textResult(`No file here matches "${args.files}", ignored ones aside.`);
+    if (text.includes("\\n")) notes.add("[each line is searched by itself, so `\\n` matches nowhere]");
     return textResult(["No matches.", ...notes].join("\n"));
   }
   let size = 0;
