@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import type { ScheduledTask, TaskSchedule } from "../../../shared/schedules/scheduled-tasks.ts";
-import { draftOf, inputOf, newDraft, scheduleOf, withFrequency } from "./task-draft.ts";
+import { draftOf, inputOf, newDraft, runsLeft, scheduleOf, withFrequency } from "./task-draft.ts";
 
 const NOON = new Date(2026, 2, 2, 12).getTime();
 
@@ -37,6 +37,14 @@ test("what is opened and saved again stays as it was", () => {
       ...(maxRuns !== undefined && schedule.frequency !== "once" && { maxRuns }),
     });
   }
+});
+
+test("a limited task announces only the runs that are left", () => {
+  const known = { ...task({ frequency: "daily", hour: 9, minute: 0 }, 5), remainingRuns: 2 };
+  const draft = draftOf(known, NOON);
+  const cases = [draft, { ...draft, maxRuns: "4" }, { ...draft, maxRuns: "" }];
+  expect(cases.map((changed) => runsLeft(changed, known))).toEqual([2, 1, undefined]);
+  expect(runsLeft({ ...draft, maxRuns: "1" })).toBe(1);
 });
 
 test("a new interval counts from now and has an end; a task without a name is called by what it does", () => {

@@ -132,6 +132,13 @@ export function inputOf(draft: TaskDraft, known?: ScheduledTask): ScheduledTaskI
   };
 }
 
+/** How often the task will still run, or undefined when it has no limit or has reached it. */
+export function runsLeft({ maxRuns }: TaskDraft, known?: ScheduledTask): number | undefined {
+  const done = (known?.maxRuns ?? 0) - (known?.remainingRuns ?? 0);
+  const left = numberOf(maxRuns) - done;
+  return left > 0 ? left : undefined;
+}
+
 /** The first line of the prompt, for a task without a name. */
 export const nameFrom = (prompt: string) => cutText(prompt.trim().split("\n")[0] ?? "", MAX_NAME).trim();
 

@@ -10,7 +10,7 @@ import { useWorkbench } from "../../store/workbench.ts";
 import { Field, Pick } from "../../ui/forms/field.tsx";
 import { ChoiceMenu } from "../../ui/surfaces/popup.tsx";
 import { scheduleList } from "./state.ts";
-import { type Change, scheduleOf, type TaskDraft, UNITS, withFrequency } from "./task-draft.ts";
+import { type Change, runsLeft, scheduleOf, type TaskDraft, UNITS, withFrequency } from "./task-draft.ts";
 import { texts } from "./texts.ts";
 
 const FREQUENCIES = ["once", "interval", "hourly", "daily", "weekly"] as const;
@@ -147,6 +147,7 @@ function Preview({ draft, known }: Pick<TimeProps, "draft" | "known">) {
   // Compared with a fixed time, since a new interval counts from now and would change at every moment.
   const written = scheduleFrom(0);
   const isWritten = !Object.values(written).some(Number.isNaN);
+  const left = runsLeft(draft, known);
   useEffect(() => {
     let isCurrent = true;
     const tell: typeof show = (next) => {
@@ -156,9 +157,10 @@ function Preview({ draft, known }: Pick<TimeProps, "draft" | "known">) {
     else {
       host.request("app/schedules/preview", { schedule: scheduleFrom(), timezone }).then(
         (answer) => {
-          const [first, ...rest] = answer.runs;
+          const runs = answer.runs.slice(0, left);
+          const [first, ...rest] = runs;
           if (first === undefined) tell({ words: texts.isOver() });
-          else tell({ ...answer, words: rest.length === 0 ? texts.nextOne(first) : texts.next(answer.runs) });
+          else tell({ runs, words: rest.length === 0 ? texts.nextOne(first) : texts.next(runs) });
         },
         (error) => tell({ words: errorMessage(error) }),
       );
@@ -166,7 +168,7 @@ function Preview({ draft, known }: Pick<TimeProps, "draft" | "known">) {
     return () => {
       isCurrent = false;
     };
-  }, [host, timezone, JSON.stringify(written)]);
+  }, [host, timezone, JSON.stringify(written), left]);
   // Two tasks never work in the same folder at the same time, so a conflict is shown.
   const rival = scheduleList(host).tasks.value?.find(
     (task) =>
