@@ -43,6 +43,19 @@ test("the keyboard comes back to the console, from the settings and after an act
   await page.context().close();
 });
 
+test("the entry of the open page leads back to its beginning, and what was written there stays", async () => {
+  const page = await openPage(browser, folder, "connectors/states");
+  await page.getByRole("button", { name: "Adicionar conector" }).click();
+  await page.getByRole("button", { name: "Por endereço ou comando" }).click();
+  await page.getByRole("textbox", { name: "Nome" }).fill("horta");
+  await page.getByRole("navigation").getByRole("button", { name: "Conectores" }).click();
+  await page.getByRole("heading", { name: "Conectores", exact: true }).waitFor();
+  await page.getByRole("button", { name: "Adicionar conector" }).click();
+  await page.getByRole("button", { name: "Por endereço ou comando" }).click();
+  expect(await page.getByRole("textbox", { name: "Nome" }).inputValue()).toBe("horta");
+  await page.context().close();
+});
+
 test("what has the keyboard may go away: it goes on at the next thing, or back to the console", async () => {
   const page = await openPage(browser, folder, "memory/memory");
   const focused = () =>
@@ -190,7 +203,6 @@ test("a subagent that is being written is there again after a look elsewhere and
 
 test("the memory comes as soon as the account is confirmed", async () => {
   const page = await openPage(browser, folder, "memory/unconfirmed");
-  await page.getByRole("button", { name: "Memória do projeto" }).click();
   await page.getByText("assim que o servidor confirmar sua conta").waitFor();
   await page.evaluate(
     `vorq.play.tell(${JSON.stringify({ kind: "auth", state: { ...AT_REST, revision: 9 } })})`,
@@ -201,7 +213,6 @@ test("the memory comes as soon as the account is confirmed", async () => {
 
 test("a preference that is written while another window writes one is kept at the second try", async () => {
   const page = await openPage(browser, folder, "memory/changedElsewhere");
-  await page.getByRole("button", { name: "Memória do projeto" }).click();
   await page.getByRole("textbox", { name: "Nova preferência" }).fill("Respostas curtas.");
   await page.getByRole("button", { name: "Salvar" }).click();
   await page.getByRole("alert").filter({ hasText: "outra janela" }).waitFor();

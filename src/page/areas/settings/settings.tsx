@@ -1,3 +1,4 @@
+import { signal } from "@preact/signals";
 import { useLayoutEffect } from "preact/hooks";
 import { shellCopy } from "../../language.ts";
 import type { SettingsArea } from "../../store/area.ts";
@@ -10,6 +11,9 @@ import { texts } from "./texts.ts";
 import "./settings.css";
 
 const GROUPS = ["app", "account", "agent", "connections"] as const;
+
+/** Counts the presses on the open page's own entry: each leads back to the page's beginning. Its forms are kept. */
+const returns = signal(0);
 
 const pagesOf = ({ areas }: Workbench) =>
   areas.filter((area): area is SettingsArea => area.kind === "settings");
@@ -53,7 +57,10 @@ export function SettingsSidebar() {
                   data-stop
                   tabIndex={-1}
                   aria-current={page === current ? "page" : undefined}
-                  onClick={() => go.toTab("settings", page.id)}
+                  onClick={() => {
+                    if (page === current) returns.value += 1;
+                    go.toTab("settings", page.id);
+                  }}
                 >
                   {page.title()}
                 </button>
@@ -72,7 +79,7 @@ export function Settings() {
   return (
     <div class="form" data-region>
       {!page.drawsTitle && <h1>{page.title()}</h1>}
-      <Loaded key={page.id} load={page.load} props={{}} />
+      <Loaded key={`${page.id} ${returns.value}`} load={page.load} props={{}} />
     </div>
   );
 }
