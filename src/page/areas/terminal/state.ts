@@ -38,8 +38,8 @@ export interface Terminals {
 
 export const terminalsOf = onePer(createTerminals);
 
-export function nameOf({ folder, number, program }: OpenTerminal): string {
-  const place = program.value?.remote?.label ?? folderName(folder);
+export function nameOf({ folder, number }: OpenTerminal): string {
+  const place = folderName(folder);
   return number > 1 ? `${place} ${number}` : place;
 }
 
