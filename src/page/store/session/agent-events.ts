@@ -1,7 +1,7 @@
 import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import { noteOfEvent } from "../../../shared/timeline/note-of-event.ts";
-import { closeCard, openCard, refuseTool } from "./cards.ts";
+import { askedTool, closeCard, openCard } from "./cards.ts";
 import { arrive, findItem, findTool, finishText, lastTurn, note } from "./items.ts";
 import type { Session } from "./session.ts";
 import {
@@ -74,10 +74,13 @@ export function applyAgentEvent(session: Session, event: AgentEvent, now: number
     case "question-asked":
       openCard(session, { kind: "question", request: event.request });
       break;
-    case "permission-resolved":
-      if (event.reply === "reject" && !event.withdrawn) refuseTool(session, event.requestID);
+    case "permission-resolved": {
+      const tool = askedTool(session, event.requestID);
+      if (tool && event.reply !== "reject") tool.startedAt = now;
+      else if (tool && !event.withdrawn) tool.isRefused.value = true;
       closeCard(session, event.requestID);
       break;
+    }
     case "question-resolved":
       closeCard(session, event.requestID);
       break;

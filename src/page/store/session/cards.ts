@@ -14,10 +14,10 @@ export function closeCard(session: Session, requestId: string): void {
   session.cards.value = session.cards.peek().filter(({ request }) => request.id !== requestId);
 }
 
-export function refuseTool(session: Session, requestId: string): void {
+/** The tool call that an open permission card is about. */
+export function askedTool(session: Session, requestId: string): ToolItem | undefined {
   const card = session.cards.peek().find(({ request }) => request.id === requestId);
-  const tool = card?.kind === "permission" ? toolOf(session, card.request) : undefined;
-  if (tool) tool.isRefused.value = true;
+  return card?.kind === "permission" ? toolOf(session, card.request) : undefined;
 }
 
 /**

@@ -5,6 +5,7 @@ import { asRecord } from "../../../shared/text/json-values.ts";
 import type { TimelineItem, TimelineNote } from "../../../shared/timeline/timeline-item.ts";
 import { agentEvent } from "../../host/recording.ts";
 import { answer, done, META, openWorkbench, running, shown, user, write } from "../workbench.fixture.ts";
+import { applyAgentEvent } from "./agent-events.ts";
 import { joinHistory } from "./join-history.ts";
 import { turnsOf } from "./turn.ts";
 
@@ -305,6 +306,20 @@ test("a command that the person refused is not told as one that ran", async () =
     (item) => item.kind === "tool" && item.isRefused.value,
   );
   expect([refused, session.cards.value]).toEqual([[true, false], []]);
+});
+
+test("the time that a command takes is counted from the person's permission", () => {
+  const session = openWorkbench({ "sessions/timeline": { entries: [] } }).sessions.open("s1");
+  const call = { callId: "c1", name: "bash", args: { command: "npm test" } };
+  const request = { id: "p", sessionID: "s1", tool: "bash", title: "", description: "npm test" };
+  applyAgentEvent(session, { type: "tool-start", ...call }, 1000);
+  applyAgentEvent(
+    session,
+    { type: "permission-asked", request: { ...request, resources: [], grantKey: "k" } },
+    1000,
+  );
+  applyAgentEvent(session, { type: "permission-resolved", requestID: "p", reply: "once" }, 60_000);
+  expect(session.turns.value[0]?.items.value[0]).toMatchObject({ startedAt: 60_000 });
 });
 
 test("an answered card stays away, and one that just opened stays open, whatever the history still says", async () => {
