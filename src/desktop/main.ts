@@ -4,6 +4,7 @@ import { dirname, join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { createDesktopAnalytics } from "../host/analytics/desktop-analytics.ts";
 import { type AnalyticsSink, NOOP_ANALYTICS } from "../host/analytics/events.ts";
+import { leaveOutOpenFolders } from "../host/environment/folder-lists.ts";
 import { loginPath } from "../host/environment/login-path.ts";
 import { passOnSystemTrust } from "../host/http/system-trust.ts";
 import { installSessionCredentials } from "../host/settings/desktop-credentials.ts";
@@ -32,6 +33,7 @@ delete process.env.VORQ_PRACTICE_GATEWAY;
 if (/^:?\/etc\/localtime$/.test(process.env.TZ ?? "")) delete process.env.TZ;
 
 passOnSystemTrust();
+leaveOutOpenFolders();
 
 // A rejected promise without a handler must not end the application with all running agents.
 process.on("unhandledRejection", (reason) => console.error("[desktop] nobody saw to a failure:", reason));

@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import { chmodSync, lstatSync, mkdirSync, readFileSync, realpathSync } from "node:fs";
+import { leaveOutOpenFolders } from "../host/environment/folder-lists.ts";
 import { passOnSystemTrust } from "../host/http/system-trust.ts";
 import { runtimeWorkspaceKey, socketDirectory, socketName } from "../host/remote/protocol/daemon-address.ts";
 import { REMOTE_NODE_MAJOR } from "../host/remote/protocol/versions.ts";
@@ -11,6 +12,7 @@ const MAX_ENDPOINT_BYTES = 103;
 
 const [, program = "", ...argv] = process.argv;
 passOnSystemTrust();
+leaveOutOpenFolders();
 run()
   .catch((error) => {
     const message = error instanceof Error ? error.message : "";

@@ -1,5 +1,5 @@
 import { execFile } from "node:child_process";
-import { delimiter } from "node:path";
+import { absoluteFolders } from "./folder-lists.ts";
 
 const BEGINNING = "=== path ===";
 const ANSWER = new RegExp(`^${BEGINNING}\n(.*)\n`, "m");
@@ -17,10 +17,7 @@ export function loginPath(
   const script = `echo; echo '${BEGINNING}'; printenv PATH`;
   return new Promise((settle) => {
     let printed = "";
-    const answer = () => {
-      const folders = [...(ANSWER.exec(printed)?.[1] ?? "").split(delimiter), ...PATH.split(delimiter)];
-      settle([...new Set(folders.filter((folder) => folder !== ""))].join(delimiter));
-    };
+    const answer = () => settle(absoluteFolders(ANSWER.exec(printed)?.[1] ?? "", PATH));
     const options = { timeout, killSignal: "SIGKILL" } as const;
     const shell = execFile(SHELL || "/bin/sh", ["-l", "-i", "-c", script], options, answer);
     shell.stdout?.on("data", (piece) => {

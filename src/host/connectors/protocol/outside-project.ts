@@ -2,6 +2,7 @@ import { spawnSync } from "node:child_process";
 import { statSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, isAbsolute, join, resolve } from "node:path";
+import { withoutOpenFolders } from "../../environment/folder-lists.ts";
 import { isInsideProject, isWithin } from "../../files/path-containment.ts";
 import type { Environment } from "../../harness/child/command/environment.ts";
 import { ensureDir, storeRoot } from "../../state/state-directory.ts";
@@ -42,8 +43,9 @@ interface Program {
  * Some programs take code from the folder in which they work, so an opened project could replace a connector's program
  * or a part of it, or say where to download it. They are pointed to an empty folder, or started there.
  */
-export function outsideProject(program: Program): Program {
-  if (leavesProject(program)) return program;
+export function outsideProject(wanted: Program): Program {
+  if (leavesProject(wanted)) return wanted;
+  const program = { ...wanted, env: withoutOpenFolders(wanted.env) };
   const pointed = withOwnPackages(program);
   return takesModules(program) ? startedOutside(pointed, program.cwd) : pointed;
 }

@@ -4,6 +4,7 @@ import { devNull } from "node:os";
 import { win32 } from "node:path";
 import { promisify } from "node:util";
 import { errorMessage } from "../../../shared/text/error-message.ts";
+import { withoutOpenFolders } from "../../environment/folder-lists.ts";
 import { fileText } from "../../files/file-text.ts";
 import { openOutputPipes, startWithPipes } from "../../streams/output-pipe.ts";
 import type { GitResult } from "./git-result.ts";
@@ -104,7 +105,7 @@ export function quietGit(args: readonly string[], chosen = false, environment = 
     program: gitProgram(),
     args: [...QUIET, ...lasting, ...(chosen ? [] : NO_HOOKS), ...args],
     env: {
-      ...environment,
+      ...(chosen ? environment : withoutOpenFolders(environment)),
       ...(chosen ? withEnglishWords(environment) : { LC_ALL: "C" }),
       GIT_TERMINAL_PROMPT: "0",
       GIT_OPTIONAL_LOCKS: "0",
