@@ -76,6 +76,8 @@ const COMMAND_KEYS = ["command", "cmd", "description"];
 const COMMAND_LENGTH = 44;
 const TOOL_NAME_LENGTH = 24;
 const FILE_NAME_LENGTH = 34;
+/** These texts are made anew at every event, and a call's arguments may have megabytes. */
+const MAX_READ = 4096;
 
 /** The text and symbol for a running tool call. */
 export function describeTool(tool: string, args: unknown): { label: string; icon: string } {
@@ -170,7 +172,7 @@ function firstText(args: unknown, keys: readonly string[]): string {
 
 /** The last part of a path, cut in the middle when it is long. */
 export function fileLabel(path: string): string {
-  return middle(path.split(/[/\\]/).filter(Boolean).at(-1) ?? path, FILE_NAME_LENGTH);
+  return middle(path.slice(-MAX_READ).split(/[/\\]/).filter(Boolean).at(-1) ?? path, FILE_NAME_LENGTH);
 }
 
 function middle(text: string, limit: number): string {
@@ -179,7 +181,8 @@ function middle(text: string, limit: number): string {
   return `${text.slice(0, start)}…${text.slice(text.length - (limit - start - 1))}`;
 }
 
-const head = (text: string, limit: number) => cutText(text.replace(/\s+/g, " ").trim(), limit).trim();
+const head = (text: string, limit: number) =>
+  cutText(text.slice(0, MAX_READ).replace(/\s+/g, " ").trim(), limit).trim();
 
 /** The symbol of a state when no event provides one. */
 export function iconFor(state: ActivityState): string {
