@@ -45,6 +45,10 @@ test.each([
   expect(isInsideProject(path, join(base, "link-to-app"))).toBe(inside);
 });
 
+test("a path that no system opens is inside of no folder, and is not followed for minutes", () => {
+  expect(isInsideProject("a/".repeat(200_000), project)).toBe(false);
+});
+
 test("what each process finds in another place is inside of no folder", () => {
   expect(isInsideProject("/proc/self/cwd/x", process.cwd())).toBe(false);
 });

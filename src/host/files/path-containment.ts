@@ -55,12 +55,16 @@ export const isGitsOwn = (inside: string) =>
  */
 export const canonicalPath = (path: string): string => followLinks(path) ?? resolve(path);
 
+/** No system opens a longer path, and following one would take minutes: an agent may name anything as a file. */
+const LONGEST_PATH = process.platform === "win32" ? 32_767 : 4096;
+
 /**
- * The same, or null when there is no one answer: there are more links than the system follows, or the path leads
+ * The same, or null when there is no one answer: the path or its links are longer than the system follows, or it leads
  * through the folder that describes processes, where each finds its own files, or to a drive that doesn't answer.
  */
 function followLinks(path: string): string | null {
   let absolute = isAbsolute(path) ? path : `${resolve()}${sep}${path}`;
+  if (absolute.length > LONGEST_PATH) return null;
   if (sep === "\\") absolute = normalize(absolute);
   const { root } = parse(absolute);
   const ahead = segmentsOf(absolute.slice(root.length));
