@@ -38,10 +38,16 @@ export const shareAttachments = (sourceKey: string, sessionId: string) =>
 
 /** Lets a session show the files that its request names, whichever draft or session they were stored for. */
 export function shareAttached(files: readonly { path: string }[], sessionId: string): void {
-  const folders = files.flatMap(({ path }) => /attachments[\\/]([\w.-]+)[\\/][^\\/]+$/.exec(path)?.[1] ?? []);
-  for (const folder of new Set(folders)) {
-    if (existsSync(join(attachmentRoot(), folder))) shareAttachments(folder, sessionId);
-  }
+  const named = files.flatMap(({ path }) => /attachments[\\/]([\w.-]+)[\\/][^\\/]+$/.exec(path)?.[1] ?? []);
+  const folders = named.filter((folder) => existsSync(join(attachmentRoot(), folder)));
+  if (folders.length === 0) return;
+  const owner = segmentOf(sessionId);
+  changeOwners((owners) => {
+    for (const folder of folders) {
+      const shownBy = owners.get(folder) ?? [folder];
+      if (!shownBy.includes(owner)) owners.set(folder, [...shownBy, owner]);
+    }
+  });
 }
 
 function handOn(

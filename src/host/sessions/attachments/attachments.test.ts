@@ -19,6 +19,7 @@ import {
   attachmentRoot,
   claimAttachments,
   removeAttachments,
+  shareAttached,
   shareAttachments,
   sweepAttachments,
 } from "./attachment-owners.ts";
@@ -194,6 +195,16 @@ describe("abandoned files", () => {
     expect(kept("d1", "s1", "s2")).toEqual(["d1", "s1", "s2"]);
     removeAttachments("branch");
     expect(kept("d1", "s1", "s2", "young")).toEqual(["young"]);
+  });
+
+  test("stay for a session whose request names them, also when the one that had them first is deleted", () => {
+    const { path } = writeAttachment("d1", png, { name: "" });
+    claimAttachments("d1", "first");
+    shareAttached([{ path }], "second");
+    removeAttachments("first");
+    expect(kept("d1")).toEqual(["d1"]);
+    removeAttachments("second");
+    expect(kept("d1")).toEqual([]);
   });
 
   test("stay while the registry, their session in it, or their owners can't be read", () => {
