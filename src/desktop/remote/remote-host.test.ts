@@ -175,11 +175,14 @@ test("an answer that is lost with the connection comes all the same, and nothing
   const { cwd } = await attach(desktop);
   const { sessionId } = await start(desktop, cwd, "edited", "liste os arquivos");
   await desktop.hears("done");
+  desktop.registry.setSessionPinned(sessionId, true);
   const rewinding = desktop.harness.rewindTurn(sessionId, 0, false);
   await new Promise((sent) => setTimeout(sent, 5));
   world.host.cut();
   const { sessionId: fork = "" } = await rewinding;
   expect([...desktop.registry.readRegistry().keys()]).toEqual([fork]);
+  expect(desktop.registry.currentSessionId(sessionId)).toBe(fork);
+  expect(desktop.registry.getEntry(fork)?.pinned).toBe(true);
   expect(requestsOf(await desktop.harness.timeline(fork))).toEqual([]);
 });
 

@@ -121,11 +121,11 @@ export class RemoteSessionRecords {
     const entry = this.get(sessionId);
     const id = remoteSessionId(entry.remote.workspaceId, innerId);
     const fork = { ...entry, remote: { ...entry.remote, sessionId: innerId }, updatedAt: this.#now() };
-    const replace = () =>
+    const replace = () => {
       // After a reconnection the host may have listed the new session before answering this request.
-      this.all().has(id)
-        ? this.#registry.saveRegistry({ [id]: fork }, [sessionId])
-        : this.#registry.replaceRegistryEntry(sessionId, id, fork);
+      if (this.all().has(id)) this.remove(id);
+      return this.#registry.replaceRegistryEntry(sessionId, id, fork);
+    };
     const isSaved = keepSource
       ? this.#registry.saveRegistry({ [id]: { ...fork, archived: false, pinned: false } })
       : replace();
