@@ -180,6 +180,15 @@ export const {
   commitSessionGoalVerificationRun,
 } = createRegistryStore({ file: registryFile });
 
+/** The error when a session could not be removed from the list, for instance on a full disk. */
+export const entryRemains = () =>
+  new Error(
+    t(
+      "A sessão não pôde ser removida da lista. Tente novamente.",
+      "The session couldn't be removed from the list. Try again.",
+    ),
+  );
+
 /** All stored entries of the registry file, invalid ones included; null when it can't be read. */
 export function storedSessions(file = registryFile()): JsonRecord | null {
   const read = readRegistryFile(file);

@@ -6,7 +6,7 @@ import type {
   SessionRunner,
 } from "../../../host/runners/session-runner.ts";
 import type { SessionRegistry } from "../../../host/sessions/registry-entry.ts";
-import { getEntry, readRegistry, saveRegistry } from "../../../host/sessions/registry-store.ts";
+import { entryRemains, getEntry, readRegistry, saveRegistry } from "../../../host/sessions/registry-store.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import type { SessionTimeline } from "../../../shared/protocol/agent-events.ts";
 import { suspendSandboxSession } from "../sandbox-sessions.ts";
@@ -85,9 +85,10 @@ export class CloudRunner implements SessionRunner {
     const session = this.#sessions.get(sessionId);
     const stopping = session && stop(session);
     this.#letGo(sessionId);
-    saveRegistry({}, [sessionId]);
+    const isRemoved = saveRegistry({}, [sessionId]);
     this.#sink.sessionsChanged();
     await stopping;
+    if (!isRemoved) throw entryRemains();
     // A computer that can't be reached goes to sleep by itself after a while.
     await suspendSandboxSession(sessionId).catch(() => undefined);
   }

@@ -1,4 +1,4 @@
-import { t } from "../../../shared/language/ui-language.ts";
+import { entryRemains } from "../../sessions/registry-store.ts";
 import { stopChild } from "../children/child-exit.ts";
 import { forgetParentMemory } from "../memory/project-memory-guard.ts";
 import type { Engine } from "../state/engine.ts";
@@ -47,13 +47,7 @@ async function closeOnce(engine: Engine, sessionId: string): Promise<void> {
     // A subagent has no snapshots of its own: they belong to its parent's turn.
     if (entry && !entry.subagent) await engine.dropCheckpoints(entry.cwd, sessionId, mainGitDir);
     turns.remove(sessionId);
-  } else failures.push(new Error(entryRemains()));
+  } else failures.push(entryRemains());
   engine.sessionsChanged();
   if (failures.length > 0) throw failures[0];
 }
-
-const entryRemains = () =>
-  t(
-    "A sessão não pôde ser removida da lista. Tente novamente.",
-    "The session couldn't be removed from the list. Try again.",
-  );
