@@ -1,7 +1,7 @@
 import { isAbsolute } from "node:path";
 import { isInsideProject } from "../host/files/path-containment.ts";
 import type { RemoteSessionSummary } from "../host/remote/protocol/frames.ts";
-import type { SessionRegistry } from "../host/sessions/registry-entry.ts";
+import { formerIdsOf, type SessionRegistry } from "../host/sessions/registry-entry.ts";
 import { readRegistry, storedSessions } from "../host/sessions/registry-store.ts";
 import type { JsonRecord } from "../shared/text/json-values.ts";
 import { MAX_IDENTITY, requiredText } from "./requests/params.ts";
@@ -50,12 +50,15 @@ export class FolderSessions {
     for (const receipt of receipts) {
       if (receipt.sessionId !== undefined) latest.set(receipt.sessionId, receipt);
     }
-    return [...this.all()].flatMap(([sessionId, { title, cwd, model, subagent }]) => {
+    return [...this.all()].flatMap(([sessionId, entry]) => {
+      const { title, cwd, model, subagent } = entry;
       if (subagent) return [];
+      const formerIds = formerIdsOf(entry);
       return {
         ...latest.get(sessionId),
         ...{ sessionId, title, cwd, running: active.has(sessionId) },
         ...(model !== undefined && { model }),
+        ...(formerIds.length > 0 && { formerIds }),
       };
     });
   }

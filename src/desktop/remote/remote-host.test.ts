@@ -186,6 +186,25 @@ test("an answer that is lost with the connection comes all the same, and nothing
   expect(requestsOf(await desktop.harness.timeline(fork))).toEqual([]);
 });
 
+test("a session whose earlier request was written anew as the desktop ended is found under its new id", async () => {
+  const earlier = world.desktop();
+  const { id, cwd } = await attach(earlier);
+  const { sessionId } = await start(earlier, cwd, "unheard", "liste os arquivos");
+  await earlier.hears("done");
+  earlier.registry.setSessionPinned(sessionId, true);
+  const there = earlier.registry.getEntry(sessionId)?.remote?.sessionId;
+  const connection = await earlier.workspaces.connection(id);
+  await connection.request("agent/branch", { sessionId: there, turnIndex: 0, keepSource: false });
+
+  const desktop = world.desktop(undefined, earlier);
+  await expect(desktop.harness.timeline(sessionId)).rejects.toThrow();
+  const [present = "", ...others] = desktop.registry.readRegistry().keys();
+  expect(others).toEqual([]);
+  expect(desktop.renamed).toEqual([{ from: sessionId, to: present }]);
+  expect(desktop.registry.getEntry(present)?.pinned).toBe(true);
+  expect(requestsOf(await desktop.harness.timeline(present))).toEqual([]);
+});
+
 test("what works on a host is heard of right after a start, and ends when the host is forgotten", async () => {
   const earlier = world.desktop();
   const { id, cwd } = await attach(earlier);

@@ -193,6 +193,10 @@ export class Bridge implements AgentSink, BridgeServices {
     return this.push({ kind: "agent-event", key, event }) as undefined | Promise<unknown>;
   }
 
+  renamed(from: string, to: string): void {
+    void this.agent.moveKept(from, to);
+  }
+
   adopted(draftId: string, sessionId: string, turnId: string): void {
     if (!this.#isAccessible(sessionId)) return;
     this.#turnAnalytics.sessionAdopted(draftId, sessionId, turnId);

@@ -67,6 +67,12 @@ export class RunnerRouter {
     return result;
   }
 
+  /** Takes along what is stored about a session that has got another id. */
+  async moveKept(from: string, to: string): Promise<void> {
+    await tellKeepers(this.#keepers, (keeper) => keeper.move?.(from, to));
+    this.#sink.sessionsChanged();
+  }
+
   async changedFiles(sessionId: string): Promise<string[]> {
     return (await this.#routes.forSession(sessionId).changedFiles?.(sessionId)) ?? [];
   }

@@ -42,6 +42,8 @@ export class HostListener {
   readonly #looks = new Map<string, NodeJS.Timeout>();
   /** Turns that were stopped on their way to a host which has not confirmed that: it may have begun with them. */
   readonly #stopped = new Set<PendingStart>();
+  /** The workspaces whose sessions are known. What changes their ids from then on is asked for here. */
+  readonly #met = new Set<string>();
   readonly #unsubscribe: () => void;
   #isDisposed = false;
 
@@ -157,6 +159,10 @@ export class HostListener {
     }
     const there = (await binding.connection.request("agent/sessions")) as RemoteSessionSummary[];
     if (!this.#isCurrent(workspaceId, binding)) return;
+    if (!this.#met.has(workspaceId)) {
+      for (const [from, to] of records.followIds(workspaceId, there)) this.#sink.renamed?.(from, to);
+      this.#met.add(workspaceId);
+    }
     const adopted = new Set(there.filter((summary) => this.#adopt(workspaceId, summary)));
     const others = there.filter((summary) => !adopted.has(summary));
     const present = new Set<string>();

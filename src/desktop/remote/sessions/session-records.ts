@@ -7,6 +7,7 @@ import { writeFailure } from "../../../host/state/state-directory.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import { sessionTitle } from "../../../shared/prompts/prompt-text.ts";
 import type { RemoteSessionLink } from "../../../shared/sessions/remote-target.ts";
+import { asArray, str } from "../../../shared/text/json-values.ts";
 import type { RemoteWorkspaces } from "../workspaces/workspaces.ts";
 import { remoteSessionId } from "./session-ids.ts";
 
@@ -121,16 +122,35 @@ export class RemoteSessionRecords {
     const entry = this.get(sessionId);
     const id = remoteSessionId(entry.remote.workspaceId, innerId);
     const fork = { ...entry, remote: { ...entry.remote, sessionId: innerId }, updatedAt: this.#now() };
-    const replace = () => {
-      // After a reconnection the host may have listed the new session before answering this request.
-      if (this.all().has(id)) this.remove(id);
-      return this.#registry.replaceRegistryEntry(sessionId, id, fork);
-    };
     const isSaved = keepSource
       ? this.#registry.saveRegistry({ [id]: { ...fork, archived: false, pinned: false } })
-      : replace();
+      : this.#replace(sessionId, id, fork);
     if (!isSaved) throw notSaved();
     return id;
+  }
+
+  /**
+   * Takes sessions along to the ids under which they go on at their host, and answers both: an earlier request may have
+   * been written anew right before this program ended.
+   */
+  followIds(workspaceId: string, summaries: readonly RemoteSessionSummary[]): [from: string, to: string][] {
+    const all = this.all();
+    return summaries.flatMap(({ sessionId, formerIds }) => {
+      const id = remoteSessionId(workspaceId, sessionId);
+      return (asArray(formerIds) ?? []).flatMap((former): [string, string][] => {
+        const from = remoteSessionId(workspaceId, str(former));
+        const entry = all.get(from);
+        if (!entry?.remote || from === id) return [];
+        const moved = { ...entry, remote: { ...entry.remote, sessionId } };
+        return this.#replace(from, id, moved) ? [[from, id]] : [];
+      });
+    });
+  }
+
+  #replace(from: string, to: string, entry: SessionRegistryEntry): boolean {
+    // The host may have listed the session under its new id already.
+    if (this.all().has(to)) this.remove(to);
+    return this.#registry.replaceRegistryEntry(from, to, entry);
   }
 
   setModel(sessionId: string, model: string): void {

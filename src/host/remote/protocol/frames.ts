@@ -54,6 +54,8 @@ export interface RemoteSessionSummary {
   cwd: string;
   model?: string;
   running: boolean;
+  /** The ids that it had before earlier requests in it were written anew. */
+  formerIds?: readonly string[];
   /** How its last turn ended; absent when it was cut off or not started by this desktop. */
   ended?: TurnStatus;
   draftId?: string;
