@@ -37,12 +37,14 @@ export function Frame() {
   return (
     <>
       {customTitleBar && <TitleBar />}
-      <div
-        class={`columns${isHidden ? " without-sidebar" : ""}${panel ? " with-panel" : ""}`}
-        style={width === null ? undefined : { "--sidebar": `${width}px` }}
-      >
+      <div class={`columns${isHidden ? " without-sidebar" : ""}${panel ? " with-panel" : ""}`}>
         {!isHidden && (
-          <nav class="sidebar" data-region aria-label={shellCopy.railLabel()}>
+          <nav
+            class="sidebar"
+            data-region
+            aria-label={shellCopy.railLabel()}
+            style={width === null ? undefined : { width: `${width}px` }}
+          >
             {isWork && <AreaSwitch />}
             {Sidebar && <Sidebar />}
             <Notice />
