@@ -66,7 +66,7 @@ export const figures: Figure[] = [
   {
     // What one turn that changes a file starts: its two snapshots, and the look at the branch after it.
     name: "git.processes",
-    goal: "<=6",
+    goal: "<=5",
     async measure() {
       const folder = mkdtempSync(join(tmpdir(), "vorq-bench-"));
       const [root, bin, count] = ["project", "bin", "count"].map((name) => join(folder, name)) as [

@@ -18,7 +18,7 @@ import { readGitHubRemoteUrl } from "./remote-url.ts";
 export async function repoInfo(dir: string): Promise<RepoInfo | null> {
   const folders = await repositoryFolders(dir);
   if (!folders) return null;
-  const { filtersOff, origin } = await ownConfiguration(dir);
+  const { filtersOff, origin } = await configurationOf(folders);
   const changes = ["status", "--porcelain", "--ignore-submodules=dirty"];
   const status = await runGit(changes, dir, { environment: environmentWith(filtersOff) });
   const checkedOut = await checkedOutBranch(dir, folders);
@@ -78,21 +78,42 @@ async function checkedOutBranch(dir: string, { gitDir }: RepositoryFolders): Pro
  * changed. Throws when they can't all be named.
  */
 export const ownFiltersOff = async (folders: RepositoryFolders): Promise<string[]> =>
-  mayFilter(folders) ? (await ownConfiguration(folders.root)).filtersOff : [];
+  plainSettings(folders) === undefined ? (await ownConfiguration(folders.root)).filtersOff : [];
 
 /** The same as an environment. */
 export const withoutOwnFilters = async (folders: RepositoryFolders) =>
   environmentWith(await ownFiltersOff(folders));
 
-/** Whether the repository may have filters of its own. Few have, and checking the files needs no git. */
-function mayFilter({ gitDir, commonGitDir }: RepositoryFolders): boolean {
-  return [join(commonGitDir, "config"), join(gitDir, "config.worktree")].some((file) => {
-    const text = existsSync(file) ? readBoundedFile(file, () => true)?.toString("utf8") : "";
-    return text === undefined || /filter|include|lfs/i.test(text);
-  });
+/**
+ * The repository's own settings as they are written. Undefined when they may name filters. Few do, and reading the files
+ * needs no git.
+ */
+function plainSettings({ gitDir, commonGitDir }: RepositoryFolders): string | undefined {
+  const texts = [join(commonGitDir, "config"), join(gitDir, "config.worktree")].map((file) =>
+    existsSync(file) ? readBoundedFile(file, () => true)?.toString("utf8") : "",
+  );
+  const isPlain = texts.every((text) => text !== undefined && !/filter|include|lfs/i.test(text));
+  return isPlain ? texts.join("\n") : undefined;
 }
 
-async function ownConfiguration(dir: string): Promise<{ filtersOff: string[]; origin: string | undefined }> {
+interface Configuration {
+  filtersOff: string[];
+  origin: string | undefined;
+}
+
+/** What git said of plain settings, since pages ask after every turn. */
+const plainConfigurations = new WeakMap<RepositoryFolders, Configuration & { settings: string }>();
+
+async function configurationOf(folders: RepositoryFolders): Promise<Configuration> {
+  const settings = plainSettings(folders);
+  const known = plainConfigurations.get(folders);
+  if (known && known.settings === settings) return known;
+  const configuration = await ownConfiguration(folders.root);
+  if (settings !== undefined) plainConfigurations.set(folders, { ...configuration, settings });
+  return configuration;
+}
+
+async function ownConfiguration(dir: string): Promise<Configuration> {
   try {
     const settings = await gitSettings(dir);
     // The person's own filter for large files starts programs that a repository names as its extensions.
