@@ -66,8 +66,8 @@ export const texts = {
   undoReplacedGo: {
     "to-trash": () =>
       text(
-        "O que é apagado ou substituído vai para a lixeira, em uma só pasta.",
-        "What is deleted or replaced goes to the trash, in one folder.",
+        "O que é apagado ou substituído vai para a lixeira.",
+        "What is deleted or replaced goes to the trash.",
       ),
     nowhere: () =>
       text(
