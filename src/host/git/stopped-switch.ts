@@ -4,11 +4,11 @@ import { createReadStream } from "node:fs";
 import { copyFile, rm, rmdir, unlink } from "node:fs/promises";
 import { devNull } from "node:os";
 import { dirname, join } from "node:path";
+import { entryAt } from "../files/entry-at.ts";
 import { detailOf } from "./command/git-failure.ts";
 import { quietGit, runGit, TIMEOUT_MS } from "./command/run-git.ts";
 import { currentBranch, repositoryFolders } from "./repository.ts";
 import { releaseLocks } from "./selective-commit/leftovers.ts";
-import { entryAt } from "./selective-commit/safe-path.ts";
 
 const UNDO_TIMEOUT_MS = 120_000;
 

@@ -1,5 +1,6 @@
 import { join, resolve } from "node:path";
 import type { TurnRestorePreview, TurnRestoreResult } from "../../../shared/protocol/agent-events.ts";
+import { entryAt } from "../../files/entry-at.ts";
 import { isInsideProject } from "../../files/path-containment.ts";
 import { hasTrash } from "../../files/trash-folder.ts";
 import type { CapturedCheckpoint } from "../../git/checkpoints/checkpoint-capture.ts";
@@ -15,7 +16,7 @@ import { ignoredPaths, liesInOtherRepository } from "../../git/checkpoints/git-p
 import { isLeftOut } from "../../git/checkpoints/new-files.ts";
 import type { WorkTimes } from "../../git/checkpoints/path-facts.ts";
 import { planRestore, type RestorePlan } from "../../git/checkpoints/restore-plan.ts";
-import { entryAt, standingAt } from "../../git/checkpoints/standing-files.ts";
+import { standingAt } from "../../git/checkpoints/standing-files.ts";
 import type { WorkingTree } from "../../git/checkpoints/working-tree.ts";
 import { repositoryAround, repositoryOfSession } from "../../git/repository.ts";
 import { filterInTurns } from "../../waiting/in-turns.ts";
@@ -395,7 +396,7 @@ async function withNewNames(
   const known = new Set(afterTurns.flat());
   for (const [index, paths] of afterTurns.entries()) {
     const next = startAfter(all, index);
-    const gone = new Set(await filterInTurns(paths, (path) => entryAt(join(repoRoot, path)) === null));
+    const gone = new Set(await filterInTurns(paths, (path) => entryAt(join(repoRoot, path)) === undefined));
     if (!next || !present || gone.size === 0) continue;
     for (const [path, name] of await renamedBetween(repoRoot, next, present.tree)) {
       if (gone.has(path)) known.add(name);

@@ -1,9 +1,9 @@
 import { readdirSync } from "node:fs";
 import { basename, dirname, join, relative, resolve } from "node:path";
+import { entryAt } from "../../files/entry-at.ts";
 import { isSilent } from "../../files/silent-drives.ts";
 import { ALIKE } from "../../git/checkpoints/compare-snapshots.ts";
 import { heldPaths, names } from "../../git/checkpoints/git-paths.ts";
-import { entryAt } from "../../git/checkpoints/standing-files.ts";
 import { runGit } from "../../git/command/run-git.ts";
 import { filterInTurns, inTurns } from "../../waiting/in-turns.ts";
 import type { Move, MovedFile, TurnWork } from "../state/turns/turn-work.ts";
@@ -91,7 +91,7 @@ export async function movedBy(moves: readonly Move[], notBefore: number): Promis
       await takeTurns();
       const inner = relative(files ? from : place, path);
       const [source, target] = [join(from, inner), join(place, inner)];
-      const [isCopy, there] = [entryAt(source) !== null, entryAt(target)];
+      const [isCopy, there] = [entryAt(source) !== undefined, entryAt(target)];
       // The command may be over before the host learns that it began.
       const isOnlyMoved = there && there.mtimeMs < notBefore && there.ctimeMs >= notBefore;
       const madeAt = files?.get(path) || born || (isOnlyMoved ? there.birthtimeMs : 0);

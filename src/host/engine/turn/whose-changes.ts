@@ -1,8 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { rm, stat, writeFile } from "node:fs/promises";
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
+import { entryAt } from "../../files/entry-at.ts";
 import { asStored, canonicalPath } from "../../files/path-containment.ts";
-import { entryAt } from "../../git/checkpoints/standing-files.ts";
 import { repositoryFolders } from "../../git/repository.ts";
 import { repoFileAt } from "../../git/review-queries.ts";
 import { inTurns, mapInTurns } from "../../waiting/in-turns.ts";

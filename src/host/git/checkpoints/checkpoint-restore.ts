@@ -3,6 +3,7 @@ import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
+import { entryAt } from "../../files/entry-at.ts";
 import { flushed } from "../../files/private-file.ts";
 import { TrashFolder } from "../../files/trash-folder.ts";
 import { filterInTurns, inTurns } from "../../waiting/in-turns.ts";
@@ -12,7 +13,7 @@ import type { CapturedCheckpoint } from "./checkpoint-capture.ts";
 import { liesInOtherRepository } from "./git-paths.ts";
 import type { RestorePlan } from "./restore-plan.ts";
 import { notedFiles } from "./snapshot-notes.ts";
-import { entryAt, StandingFiles, standingAt } from "./standing-files.ts";
+import { StandingFiles, standingAt } from "./standing-files.ts";
 import { type UnpackedSnapshot, unpackSnapshot } from "./unpacked-snapshot.ts";
 
 /** When this many files have failed one by one, the cause is a common one: stop trying them singly. */

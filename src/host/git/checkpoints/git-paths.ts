@@ -1,9 +1,10 @@
 import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
+import { entryAt } from "../../files/entry-at.ts";
 import { foldersAbove } from "../../files/folders-above.ts";
 import { isInsideProject } from "../../files/path-containment.ts";
 import { filterInTurns, mapInTurns } from "../../waiting/in-turns.ts";
 import { runGit } from "../command/run-git.ts";
-import { entryAt, liesBehindLink } from "./standing-files.ts";
+import { liesBehindLink } from "./standing-files.ts";
 
 // What git is asked about many paths of a repository. They are relative to it, with "/" between their parts.
 
@@ -75,7 +76,7 @@ export async function ignoredPaths(
  * Whether the path is in a submodule or another clone inside this repository, whose files are not in the snapshots.
  */
 export function liesInOtherRepository(root: string, path: string): boolean {
-  return foldersAbove(path).some((parent) => entryAt(join(root, parent, ".git")) !== null);
+  return foldersAbove(path).some((parent) => entryAt(join(root, parent, ".git")) !== undefined);
 }
 
 /** All that git answers for the paths, when there may be too many for one command. */

@@ -1,10 +1,10 @@
 import { join, posix } from "node:path";
+import { entryAt } from "../../files/entry-at.ts";
 import { foldersAbove } from "../../files/folders-above.ts";
 import { inTurns } from "../../waiting/in-turns.ts";
 import { runGit } from "../command/run-git.ts";
 import { eachBatch, heldPaths, names } from "./git-paths.ts";
 import { isFolderName, isLeftOut } from "./new-files.ts";
-import { entryAt } from "./standing-files.ts";
 
 // What the work has changed outside of the snapshots. An undo leaves it as it is, and names it.
 

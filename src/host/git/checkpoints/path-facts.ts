@@ -1,5 +1,6 @@
 import type { Stats } from "node:fs";
 import { basename, join } from "node:path";
+import { entryAt } from "../../files/entry-at.ts";
 import { filterInTurns, inTurns } from "../../waiting/in-turns.ts";
 import { quietGit } from "../command/run-git.ts";
 import { wholeAnswer } from "../command/whole-answer.ts";
@@ -8,7 +9,7 @@ import type { Difference } from "./compare-snapshots.ts";
 import { heldPaths, ignoredPaths, liesInOtherRepository } from "./git-paths.ts";
 import { isLeftOut } from "./new-files.ts";
 import { excludedNow, type StoringRules } from "./snapshot-notes.ts";
-import { entryAt, standingAt } from "./standing-files.ts";
+import { standingAt } from "./standing-files.ts";
 import { ignoredThen, standingAsThen } from "./unpacked-snapshot.ts";
 import type { WorkingTree } from "./working-tree.ts";
 
@@ -210,7 +211,7 @@ export async function perhapsConverted(
     ? (await filesIn(repoRoot, commit)).map(({ path }) => path)
     : [...before, ...now].filter((path) => before.has(path) !== now.has(path));
   return filterInTurns(suspects, (path) => {
-    const file = differences.has(path) ? null : entryAt(join(repoRoot, path));
+    const file = differences.has(path) ? undefined : entryAt(join(repoRoot, path));
     return file?.isFile() === true && workAt(file.mtimeMs).length > 0;
   });
 }

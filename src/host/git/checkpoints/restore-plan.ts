@@ -1,4 +1,5 @@
 import { join, posix } from "node:path";
+import { entryAt } from "../../files/entry-at.ts";
 import { foldersAbove } from "../../files/folders-above.ts";
 import { filterInTurns } from "../../waiting/in-turns.ts";
 import type { CapturedCheckpoint } from "./checkpoint-capture.ts";
@@ -8,7 +9,6 @@ import { changedPlaces, ignoredInNewFolders } from "./left-as-is.ts";
 import { isLeftOut } from "./new-files.ts";
 import { type Facts, gatherFacts, haveRulesChanged, perhapsConverted, type WorkTimes } from "./path-facts.ts";
 import { notedFiles } from "./snapshot-notes.ts";
-import { entryAt } from "./standing-files.ts";
 import type { WorkingTree } from "./working-tree.ts";
 
 /** Paths relative to the repository, with "/" between their parts. */
@@ -75,7 +75,7 @@ export async function planRestore(
 
   const restored = those("restored", "renamed");
   const deleted = those("deleted");
-  const isTaken = (name: string) => differences.has(name) || entryAt(join(repoRoot, name)) !== null;
+  const isTaken = (name: string) => differences.has(name) || entryAt(join(repoRoot, name)) !== undefined;
   const renamed = those("renamed").map((path): [string, string] => [path, freeName(path, isTaken)]);
   const oldNames = new Map(restored.map((path) => [differences.get(path)?.before?.id, path]));
   oldNames.delete(undefined);
@@ -84,7 +84,7 @@ export async function planRestore(
     return oldName === undefined ? [] : [[path, oldName]];
   });
   // A folder that the work has renamed is older than the work. Its files come back to where no folder is now.
-  const isHomeless = (path: string) => entryAt(join(repoRoot, posix.dirname(path))) === null;
+  const isHomeless = (path: string) => entryAt(join(repoRoot, posix.dirname(path))) === undefined;
   const homeless = new Set((await filterInTurns(restored, isHomeless)).map((path) => posix.basename(path)));
   const renamedFolders = new Set(
     deleted.filter((path) => homeless.has(posix.basename(path))).flatMap(foldersAbove),

@@ -4,6 +4,7 @@ import { cp, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
+import { entryAt } from "../../files/entry-at.ts";
 import { foldersAbove } from "../../files/folders-above.ts";
 import type { TrashFolder } from "../../files/trash-folder.ts";
 import { inTurns } from "../../waiting/in-turns.ts";
@@ -133,7 +134,7 @@ async function keptOnlyIf(kept: string | undefined, change: () => Promise<void> 
 
 /** The file or link that stands at the path itself, not in a folder to which a link leads. */
 export function standingAt(root: string, path: string): Stats | undefined {
-  const entry = liesBehindLink(root, path) ? null : entryAt(join(root, path));
+  const entry = liesBehindLink(root, path) ? undefined : entryAt(join(root, path));
   return entry && !entry.isDirectory() ? entry : undefined;
 }
 
@@ -143,14 +144,6 @@ function numberOf(file: string): bigint | undefined {
     return lstatSync(file, { bigint: true }).ino;
   } catch {
     return undefined;
-  }
-}
-
-export function entryAt(path: string): Stats | null {
-  try {
-    return lstatSync(path);
-  } catch {
-    return null;
   }
 }
 

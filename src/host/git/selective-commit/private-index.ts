@@ -2,8 +2,9 @@ import { type FileHandle, lstat, readFile, stat, utimes, writeFile } from "node:
 import { join } from "node:path";
 import type { CommitSelectionItem } from "../../../shared/git/commit-selection.ts";
 import { t } from "../../../shared/language/ui-language.ts";
+import { entryAt } from "../../files/entry-at.ts";
 import type { RepositoryState } from "./repository-state.ts";
-import { about, entryAt, safePath } from "./safe-path.ts";
+import { about, safePath } from "./safe-path.ts";
 import { git, staleMessage, type Worktree } from "./selection-git.ts";
 import type { StatusEntry } from "./status.ts";
 

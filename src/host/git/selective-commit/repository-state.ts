@@ -3,8 +3,9 @@ import { constants, readFileSync, readlinkSync, type Stats } from "node:fs";
 import { open, readdir } from "node:fs/promises";
 import type { CommitScope } from "../../../shared/git/commit-selection.ts";
 import { t } from "../../../shared/language/ui-language.ts";
+import { entryAt } from "../../files/entry-at.ts";
 import { inTurns } from "../../waiting/in-turns.ts";
-import { about, entryAt, safePath } from "./safe-path.ts";
+import { about, safePath } from "./safe-path.ts";
 import { git, type KnownContents, staleMessage, type Worktree } from "./selection-git.ts";
 import { parseStatus, STATUS, type StatusEntry } from "./status.ts";
 

@@ -1,6 +1,6 @@
-import { lstatSync, type Stats } from "node:fs";
 import { dirname, isAbsolute, resolve, sep } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
+import { entryAt } from "../../files/entry-at.ts";
 
 /**
  * The location of a repository's path on the disk. Throws when it leads out of the working tree or through a link.
@@ -24,16 +24,6 @@ export function safePath(root: string, path: string, checked = new Set<string>()
     folder = dirname(folder);
   }
   return target;
-}
-
-/** The file's status; undefined also when one of its folders has become a file. */
-export function entryAt(path: string): Stats | undefined {
-  try {
-    return lstatSync(path, { throwIfNoEntry: false });
-  } catch (error) {
-    if ((error as NodeJS.ErrnoException).code === "ENOTDIR") return undefined;
-    throw error;
-  }
 }
 
 /** Names the path, since this one file prevents listing all others. */
