@@ -126,8 +126,8 @@ export interface TurnRestorePreview {
   /** Files among them that changed while a command ran, so that nobody knows who wrote them. */
   besideCommand?: string[];
   /**
-   * Changed files that will not be restored: git ignores them or can't store them, or they are too large to be copied
-   * at each turn. "a → b" if the file that the agent moved to `a` makes room there and stays as `b`.
+   * Changed files that will not be restored: git ignores them or can't store them, they are too large to be copied at
+   * each turn, or the agent has only moved them there.
    */
   leftOut?: string[];
   /** Where the present state of the files goes that are replaced or deleted. Absent if there are none. */

@@ -1,17 +1,11 @@
-import { join, resolve } from "node:path";
+import { resolve } from "node:path";
 import type { TurnRestorePreview, TurnRestoreResult } from "../../../shared/protocol/agent-events.ts";
 import { entryAt } from "../../files/entry-at.ts";
 import { isInsideProject } from "../../files/path-containment.ts";
 import { hasTrash } from "../../files/trash-folder.ts";
 import type { CapturedCheckpoint } from "../../git/checkpoints/checkpoint-capture.ts";
 import { applyRestore } from "../../git/checkpoints/checkpoint-restore.ts";
-import {
-  changedBetween,
-  isKnown,
-  type Pair,
-  presentTree,
-  renamedBetween,
-} from "../../git/checkpoints/compare-snapshots.ts";
+import { changedBetween, isKnown, type Pair, presentTree } from "../../git/checkpoints/compare-snapshots.ts";
 import { ignoredPaths, liesInOtherRepository } from "../../git/checkpoints/git-paths.ts";
 import { isLeftOut } from "../../git/checkpoints/new-files.ts";
 import type { WorkTimes } from "../../git/checkpoints/path-facts.ts";
@@ -39,11 +33,7 @@ export async function planTurnRestore(
 async function planOf(found: FoundCheckpoint): Promise<RestorePlan> {
   const { checkpoint, paths, present, all, ahead } = found;
   const since = all[0]?.startedAt ?? 0;
-  const movedIn = await withNewNames(
-    found,
-    all.map((work) => work.movedIn ?? []),
-  );
-  const times = { ...workTimes(found), movedIn };
+  const times = { ...workTimes(found), movedIn: new Set(all.flatMap((work) => work.movedIn ?? [])) };
   const plan = await planRestore(checkpoint, [...paths.keys()], present, since + ahead, times);
   return { ...plan, leftOut: [...plan.leftOut, ...changedOutside(checkpoint.repoRoot, paths.keys(), since)] };
 }
@@ -82,25 +72,17 @@ function endOf(all: readonly TurnRecord[], index: number): number {
   return endedAt ?? (commit ? (all[index + 1]?.startedAt ?? Number.POSITIVE_INFINITY) : 0);
 }
 
-/** What stays as it is, and what gets another name. */
-const keptFiles = ({ leftOut, renamed = new Map() }: RestorePlan) => [
-  ...leftOut,
-  ...[...renamed].map(([path, name]) => `${path} → ${name}`),
-];
-
 async function describe(
   engine: Engine,
   sessionId: string,
   found: FoundCheckpoint,
   plan: RestorePlan,
 ): Promise<TurnRestorePreview> {
-  const { restored, deleted } = plan;
-  const leftOut = keptFiles(plan);
+  const { restored, deleted, leftOut } = plan;
   const available = restored.length + deleted.length > 0;
   const since = available ? await changedByOthers(engine, sessionId, found) : new Set();
   const doubtful = new Set(found.all.flatMap(({ besideCommand = [] }) => besideCommand));
-  // A file that only gets another name loses nothing.
-  const changed = [...restored, ...deleted].filter((path) => !plan.renamed?.has(path));
+  const changed = [...restored, ...deleted];
   // If the present files could not be stored, nobody knows what has changed, and what an undo replaces is gone.
   const changedSince = found.present ? changed.filter((path) => since.has(path)) : changed;
   const besideCommand = changed.filter((path) => doubtful.has(path) && !changedSince.includes(path));
@@ -146,17 +128,15 @@ export async function restoreTurn(
     const undone = await presentTree(checkpoint.repoRoot);
     // After failures the turns are not marked as undone, so that the rest can be tried again.
     for (const [turn, { waiting, movedIn }] of failed.length === 0 ? records : []) {
-      // What was moved there has another name now.
-      const stayed = movedIn?.filter((path) => !plan.renamed?.has(path));
+      // What was moved there has made room for what was there before.
+      const stayed = movedIn?.filter((path) => !restored.includes(path));
       if (waiting) engine.turns.withdraw(sessionId, turn);
       else engine.turns.add(sessionId, turn, { undone: true, ...(stayed && { movedIn: stayed }) });
     }
-    const [last, { between = [], mayBeOthers = [], movedIn = [] } = {}] =
-      [...engine.turns.read(sessionId)].at(-1) ?? [];
+    const [last, { between = [], mayBeOthers = [] } = {}] = [...engine.turns.read(sessionId)].at(-1) ?? [];
     if (last !== undefined && present && undone) {
       engine.turns.add(sessionId, last, {
         between: [...between, [present.commit, undone.commit]],
-        ...(plan.renamed && { movedIn: [...movedIn, ...plan.renamed.values()] }),
         // With the rules that are back, git may see them again: the next undo names them before it touches them.
         ...(plan.leftOut.length > 0 && { mayBeOthers: [...new Set([...mayBeOthers, ...plan.leftOut])] }),
       });
@@ -165,11 +145,7 @@ export async function restoreTurn(
     engine.registry.touchSession(sessionId);
     engine.sessionsChanged();
   }
-  return {
-    restored,
-    deleted,
-    failed: [...failed, ...keptFiles(plan)],
-  };
+  return { restored, deleted, failed: [...failed, ...plan.leftOut] };
 }
 
 /** The planned files that are no longer what they were in an earlier snapshot. All, if nobody can tell. */
@@ -374,33 +350,9 @@ async function changedByOthers(
     // Git may have cleaned up a snapshot in between: then only the whole gap can be compared.
     return known.length === parts.length ? known.flat() : whole;
   });
-  const beside = all.map(({ others = [], mayBeOthers = [] }, index) => [
-    ...(inGaps[index] ?? []),
-    ...others,
-    ...mayBeOthers,
-  ]);
   return new Set([
-    ...(await withNewNames(found, beside)),
+    ...inGaps.flat(),
+    ...all.flatMap(({ others = [], mayBeOthers = [] }) => [...others, ...mayBeOthers]),
     ...[...byRunning, ...byEnded].map((path) => repositoryPath(repoRoot, path)),
   ]);
-}
-
-/**
- * Files that were there when the work after each turn began, together with the names that later work has given them: it
- * may have changed them too, but they are still somebody else's.
- */
-async function withNewNames(
-  { all, present, checkpoint: { repoRoot } }: FoundCheckpoint,
-  afterTurns: readonly (readonly string[])[],
-): Promise<Set<string>> {
-  const known = new Set(afterTurns.flat());
-  for (const [index, paths] of afterTurns.entries()) {
-    const next = startAfter(all, index);
-    const gone = new Set(await filterInTurns(paths, (path) => entryAt(join(repoRoot, path)) === undefined));
-    if (!next || !present || gone.size === 0) continue;
-    for (const [path, name] of await renamedBetween(repoRoot, next, present.tree)) {
-      if (gone.has(path)) known.add(name);
-    }
-  }
-  return known;
 }

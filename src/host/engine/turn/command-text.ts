@@ -3,15 +3,13 @@ import { resolve } from "node:path";
 
 // What the text of a shell command tells about the files that it writes.
 
-export interface ShellCommand {
+interface ShellCommand {
   /** Without their quotes. */
   words: string[];
   /** The files to which its output goes. */
   outputs: string[];
-  /** Where it runs. */
-  folder: string;
-  /** Whether the text leaves no doubt about the folder. */
-  isSure: boolean;
+  /** Where it runs, if the text leaves no doubt. */
+  folder: string | undefined;
 }
 
 const WORD = /(?:"(?:\\.|[^"\\])*"|'[^']*'|\\.|[^\s;&|<>()"'\\])+/s.source;
@@ -24,30 +22,30 @@ const PIECES = new RegExp(
 const INPUT = /<<-?[ \t]*(["'\\]?)([\w.-]+)\1?([^\n]*)(?:\n(?:.*?\n)??\t*\2(?=\n|$)|.*)|<<.*/gs;
 
 /** The single commands of a text. */
-export function commandsIn(text: string, cwd: string): ShellCommand[] {
+function commandsIn(text: string, cwd: string): ShellCommand[] {
   const commands: ShellCommand[] = [];
-  const outside: Pick<ShellCommand, "folder" | "isSure">[] = [];
-  let place = { folder: cwd, isSure: true };
-  let command: ShellCommand = { words: [], outputs: [], ...place };
+  const outside: ShellCommand["folder"][] = [];
+  let folder: ShellCommand["folder"] = cwd;
+  let command: ShellCommand = { words: [], outputs: [], folder };
   for (const [piece, output, file = "", word] of `${text.replace(INPUT, "$3")}\n`.matchAll(PIECES)) {
     if (output) command.outputs.push(bare(file));
     else if (word) command.words.push(bare(word));
     else if (!piece.startsWith("#")) {
       commands.push(command);
-      place = placeAfter(command);
-      if (piece === "(") outside.push(place);
-      if (piece === ")") place = outside.pop() ?? place;
-      command = { words: [], outputs: [], ...place };
+      folder = folderAfter(command);
+      if (piece === "(") outside.push(folder);
+      if (piece === ")" && outside.length > 0) folder = outside.pop();
+      command = { words: [], outputs: [], folder };
     }
   }
   return commands;
 }
 
-function placeAfter({ words: [name = "", to = "$"], folder, isSure }: ShellCommand) {
-  if (!/^(?:cd|pushd|popd)$/.test(name)) return { folder, isSure };
+function folderAfter({ words: [name = "", to = "$"], folder }: ShellCommand): string | undefined {
+  if (!/^(?:cd|pushd|popd)$/.test(name)) return folder;
   // Mostly a variable leads to the project itself.
-  if (name !== "cd" || !isPlain(to)) return { folder, isSure: false };
-  return { folder: resolve(folder, to), isSure: isSure || resolve(to) === to };
+  if (name !== "cd" || !isPlain(to)) return undefined;
+  return folder !== undefined || resolve(to) === to ? resolve(folder ?? "", to) : undefined;
 }
 
 const bare = (word: string) =>
@@ -60,7 +58,8 @@ const isPlain = (word: string) => /^[^-?*$`{~][^?*$`{]*$/.test(word);
 
 /** The files that a shell command plainly writes, as full paths. Where its text leaves a doubt, none. */
 export function filesNamedBy(text: string, cwd: string): string[] {
-  return commandsIn(text, cwd).flatMap(({ words: all, outputs, folder, isSure }) => {
+  return commandsIn(text, cwd).flatMap(({ words: all, outputs, folder }) => {
+    if (folder === undefined) return [];
     const [name = "", ...words] = all[0] === "git" && all[1] === "mv" ? all.slice(1) : all;
     const options = words.filter((word) => word.startsWith("-")).join(" ");
     const writes =
@@ -69,6 +68,6 @@ export function filesNamedBy(text: string, cwd: string): string[] {
       (name === "sed" && /-\w*i/.test(options));
     const named = words.filter((word) => !word.startsWith("-")).slice(name === "sed" ? 1 : 0);
     const files = [...outputs, ...(writes ? named : [])];
-    return isSure ? files.filter(isPlain).map((file) => resolve(folder, file)) : [];
+    return files.filter(isPlain).map((file) => resolve(folder, file));
   });
 }

@@ -12,10 +12,10 @@ import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
 import type { ActiveTool } from "../state/turns/active-tools.ts";
 import type { TurnRun } from "../state/turns/turn-run.ts";
-import { beginStep, newWork, type TurnWork, type WorkStep } from "../state/turns/turn-work.ts";
+import { beginStep, newWork, type TurnWork } from "../state/turns/turn-work.ts";
 import { filesNamedBy } from "./command-text.ts";
 import { editsOf } from "./found-by-edits.ts";
-import { filesMovedIn, movedBy, movesIn } from "./moved-files.ts";
+import { filesMovedIn } from "./moved-files.ts";
 import { changesOfOthers } from "./whose-changes.ts";
 
 // Takes snapshots of the working tree before and after each turn and records what ran in between, so that the turn
@@ -75,7 +75,7 @@ export function finishCheckpoint(engine: Engine, session: LiveSession, run: Turn
   const { captured, recordedTurn, work, openSteps } = run;
   const { id, cwd } = session;
   const endedAt = Date.now();
-  for (const step of openSteps.values()) endStep(step);
+  for (const step of openSteps.values()) step.endedAt = endedAt;
   openSteps.clear();
   const ofSubagents = work.steps.filter((step) => step.endedAt === undefined);
   if (ofSubagents.length > 0) workBetween(engine, id).steps.push(...ofSubagents);
@@ -138,7 +138,7 @@ async function othersOf(
     const known = changed?.since === start.commit ? changed : undefined;
     const [paths = []] = known ? [known.paths] : await changedBetween(repoRoot, [pair]);
     mayBeOthers = paths;
-    const movedIn = await filesMovedIn(repoRoot, known?.created ?? paths, work, pair);
+    const movedIn = await filesMovedIn(repoRoot, known?.created ?? paths, work.since, pair);
     return {
       ...(await changesOfOthers(repoRoot, cwd, paths, work, start.commit)),
       ...(movedIn.length > 0 && { movedIn }),
@@ -164,21 +164,14 @@ export function toolBegins(engine: Engine, session: LiveSession, run: TurnRun, t
   const step = beginStep(workOf(engine, session, run), run.askedAt);
   const { command, cwd } = tool.args;
   if (typeof command === "string") {
-    const folder = resolve(session.cwd, asString(cwd) ?? "");
-    step.names = filesNamedBy(command, folder);
-    step.moves = movesIn(command, folder);
+    step.names = filesNamedBy(command, resolve(session.cwd, asString(cwd) ?? ""));
   }
   run.openSteps.set(tool.callId, step);
 }
 
 /** An agent that has died may have begun to write without the host having heard of it. */
 export function noteLastMoment(engine: Engine, session: LiveSession): void {
-  if (session.run) endStep(beginStep(workOf(engine, session, session.run), session.run.askedAt));
-}
-
-function endStep(step: WorkStep): void {
-  step.endedAt = Date.now();
-  if (step.moves?.length) step.moved = movedBy(step.moves, step.notBefore);
+  if (session.run) beginStep(workOf(engine, session, session.run), session.run.askedAt).endedAt = Date.now();
 }
 
 export function toolEnds(
@@ -191,7 +184,7 @@ export function toolEnds(
   const step = run.openSteps.get(callId);
   run.openSteps.delete(callId);
   if (step) {
-    endStep(step);
+    step.endedAt = Date.now();
     if (paths.length > 0) {
       step.only = paths;
       step.edits = isError ? [] : editsOf(result);

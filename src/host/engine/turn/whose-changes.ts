@@ -1,11 +1,11 @@
 import { randomUUID } from "node:crypto";
 import { rm, stat, writeFile } from "node:fs/promises";
-import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
+import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
 import { entryAt } from "../../files/entry-at.ts";
 import { asStored, canonicalPath } from "../../files/path-containment.ts";
 import { repositoryFolders } from "../../git/repository.ts";
 import { repoFileAt } from "../../git/review-queries.ts";
-import { inTurns, mapInTurns } from "../../waiting/in-turns.ts";
+import { inTurns } from "../../waiting/in-turns.ts";
 import type { TurnRecord } from "../records/turn-records.ts";
 import type { TurnWork, WorkStep } from "../state/turns/turn-work.ts";
 import { changedBeforeEdits, digestsIn, isAsLeft } from "./found-by-edits.ts";
@@ -37,19 +37,21 @@ export async function changesOfOthers(
   /** The snapshot from before the turn. */
   commit: string,
 ): Promise<Whose> {
-  const located = (paths?: readonly string[]) =>
-    paths && new Set(paths.map((path) => repositoryPath(root, realLocation(cwd, path))));
-  const moved = (await Promise.all(work.steps.map((step) => step.moved ?? []))).flat();
-  // What a tool has written is still its own in a folder that was renamed since.
-  const withNewNames = (only?: readonly string[]) => {
-    const all = new Set(only?.map((path) => resolve(cwd, path)));
-    for (const { from, to } of moved) if (all.has(from)) all.add(to);
-    return only && [...all];
+  const namesakes = new Map<string, string[]>();
+  for (const path of changed) {
+    const alike = namesakes.get(basename(path)) ?? [];
+    alike.push(path);
+    namesakes.set(basename(path), alike);
+  }
+  const located = (paths?: readonly string[]) => {
+    const all = paths?.map((path) => repositoryPath(root, realLocation(cwd, path)));
+    // What a step has written may have been moved since, alone or with its folder.
+    const moved = all?.filter((path) => !entryAt(join(root, path))) ?? [];
+    return all && new Set([...all, ...moved.flatMap((path) => namesakes.get(basename(path)) ?? [])]);
   };
-  const movedTo = new Set(await mapInTurns(moved, ({ to }) => repositoryPath(root, realLocation(cwd, to))));
   const steps = work.steps.map(({ only, names, edits, ...step }) => ({
-    ...{ ...step, only: located(withNewNames(only)) },
-    written: located(withNewNames(only ?? (isQuick(step) ? names : undefined))),
+    ...{ ...step, only: located(only) },
+    written: located(only ?? (isQuick(step) ? names : undefined)),
     edits: edits && new Map(edits.map((edit) => [repositoryPath(root, realLocation(cwd, edit.path)), edit])),
   }));
   const commands = steps.filter(({ only }) => !only);
@@ -76,7 +78,7 @@ export async function changesOfOthers(
     // A file that was moved or added to keeps the times at which it was made or written: then somebody else was at work.
     const { mtimeMs = 0, birthtimeMs = 0, ctimeMs = 0 } = entryAt(join(root, path)) ?? {};
     // The work has renamed its folder, and nobody has touched the file itself.
-    if (movedTo.has(path) && ctimeMs < work.since + ahead) continue;
+    if (meanwhile.length > 0 && ctimeMs < work.since + ahead - tick) continue;
     const isGiven = [mtimeMs, birthtimeMs]
       .map((moment) => Math.floor(moment - ahead))
       .some((moment) => moment >= work.since && !steps.some(ranAt(moment, tick)));

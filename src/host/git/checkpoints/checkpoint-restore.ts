@@ -27,7 +27,7 @@ const FLUSHED_AT_ONCE = 100;
  */
 export async function applyRestore(
   { commit, repoRoot }: CapturedCheckpoint,
-  plan: Pick<RestorePlan, "restored" | "deleted" | "moved" | "renamed" | "madeFolders">,
+  plan: Pick<RestorePlan, "restored" | "deleted" | "moved" | "madeFolders">,
   plannedAt = Number.POSITIVE_INFINITY,
 ): Promise<{ failed: string[] }> {
   const failed = new Set<string>();
@@ -60,7 +60,7 @@ export async function applyRestore(
       }
       for (const path of paths) {
         await attempt(path, "não foi possível restaurar", () => {
-          return standing.replace(path, snapshot.prepared(path), plan.renamed?.get(path));
+          return standing.replace(path, snapshot.prepared(path));
         });
       }
     } else if (written && !written.timedOut && paths.length > 1 && failed.size < MAX_SINGLE_FAILURES) {

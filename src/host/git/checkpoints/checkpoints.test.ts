@@ -697,7 +697,7 @@ test("a file that git ignores by now comes back if the work has written it, and 
   const brought = await plan(() => [], Number.POSITIVE_INFINITY);
   expect(brought).toMatchObject({ restored: [".env"], unchanged: [".same", ".link"] });
   await applyRestore(checkpoint, brought);
-  expect([read(root, ".env"), read(root, ".env-2")]).toEqual(["KEY=1\n", "KEY=2\n"]);
+  expect(read(root, ".env")).toBe("KEY=1\n");
 });
 
 test.each([

@@ -76,21 +76,6 @@ const comparisonFailed = () =>
     "The changes since this request are too large to compare.",
   );
 
-/** How alike two files have to be, so that one counts as the other under a new name. */
-export const ALIKE = "10%";
-
-/** The old and the new names of files that were renamed, and possibly changed as well. None when git can't tell. */
-export async function renamedBetween(root: string, from: string, to: string): Promise<[string, string][]> {
-  // Where hundreds have come and gone, as after a switch of the branch, git only looks for equal ones: all would take long.
-  const alike = [`--find-renames=${ALIKE}`, "-l200"];
-  const args = ["diff", "--name-status", "-z", "--diff-filter=R", ...alike, from, to];
-  const pieces = names((await runGit(args, root)).stdout);
-  return pieces.flatMap((_, place): [string, string][] => {
-    const [path, name] = pieces.slice(place + 1, place + 3);
-    return place % 3 === 0 && path && name ? [[path, name]] : [];
-  });
-}
-
 /** How the present tree differs from a snapshot at a path. */
 export interface Difference {
   /** What the snapshot has there. */

@@ -22,19 +22,17 @@ export interface RestorePlan {
   leftOut: string[];
   /** Deleted paths whose content is that of a restored one: the same file under another name. */
   moved?: ReadonlyMap<string, string>;
-  /** Restored paths at which a file stands that the work only moved there: the new names under which these stay. */
-  renamed?: ReadonlyMap<string, string>;
 }
 
-type Decision = "restored" | "renamed" | "deleted" | "unchanged" | "leftOut";
+type Decision = "restored" | "deleted" | "unchanged" | "leftOut";
 
 /** What an undo does with a path: the first line that fits. */
 function decisionFor({ before, isSame, writer }: Facts): Decision {
   if (writer === "somebody later") return "leftOut";
   if (isSame) return "unchanged";
   if (before === "unknown") return "leftOut";
-  if (writer === "somebody elsewhere") return before === "file" ? "renamed" : "leftOut";
-  return before === "file" ? "restored" : "deleted";
+  if (before === "file") return "restored";
+  return writer === "somebody elsewhere" ? "leftOut" : "deleted";
 }
 
 /**
@@ -73,10 +71,8 @@ export async function planRestore(
   const those = (...wished: Decision[]) =>
     decisions.flatMap(([path, decision]) => (wished.includes(decision) ? [path] : []));
 
-  const restored = those("restored", "renamed");
+  const restored = those("restored");
   const deleted = those("deleted");
-  const isTaken = (name: string) => differences.has(name) || entryAt(join(repoRoot, name)) !== undefined;
-  const renamed = those("renamed").map((path): [string, string] => [path, freeName(path, isTaken)]);
   const oldNames = new Map(restored.map((path) => [differences.get(path)?.before?.id, path]));
   oldNames.delete(undefined);
   const moved = deleted.flatMap((path): [string, string][] => {
@@ -101,16 +97,6 @@ export async function planRestore(
   return {
     ...{ restored, deleted, unchanged: those("unchanged", "leftOut"), leftOut },
     ...(moved.length > 0 && { moved: new Map(moved) }),
-    ...(renamed.length > 0 && { renamed: new Map(renamed) }),
     ...(madeFolders.length > 0 && { madeFolders }),
   };
-}
-
-/** "logo-2.png" for "logo.png". */
-function freeName(path: string, isTaken: (name: string) => boolean): string {
-  const { dir, name, ext } = posix.parse(path);
-  for (let number = 2; ; number++) {
-    const free = posix.join(dir, `${name}-${number}${ext}`);
-    if (!isTaken(free)) return free;
-  }
 }

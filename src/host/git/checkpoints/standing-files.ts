@@ -37,16 +37,14 @@ export class StandingFiles {
     }
   }
 
-  /** Moves a file to its place, in one step. What stands there goes to the trash, or stays beside it as `keptAs`. */
-  async replace(path: string, by: string, keptAs?: string): Promise<void> {
+  /** Moves a file to its place, in one step. What stands there goes to the trash. */
+  async replace(path: string, by: string): Promise<void> {
     // A file or link may have taken the place of a folder.
     const isInTheWay = (parent: string) => entryAt(join(this.#root, parent))?.isDirectory() === false;
     const inTheWay = foldersAbove(path).find(isInTheWay);
     if (inTheWay !== undefined) await this.remove(inTheWay);
     const file = join(this.#root, path);
-    const kept = keptAs === undefined ? await this.#inTrash(path) : join(this.#root, keptAs);
-    if (kept && keptAs) await keep(file, kept);
-    await keptOnlyIf(kept, async () => {
+    await this.#throughTrash(path, async () => {
       try {
         this.#put(path, by);
       } catch (error) {
@@ -67,22 +65,23 @@ export class StandingFiles {
     const file = join(this.#root, path);
     // Where names ignore case, a file that has its old name again still answers to the new one.
     if (this.#placed.has(numberOf(file))) return;
-    await keptOnlyIf(await this.#inTrash(path), () => {
+    await this.#throughTrash(path, () => {
       this.#check(path);
       rmSync(file, { force: true });
     });
   }
 
-  /** Has the file in the trash too. Answers its place there, unless there is nothing to keep or no trash. */
-  async #inTrash(path: string): Promise<string | undefined> {
+  /** Does something that takes away what stands at the path, with that in the trash. */
+  async #throughTrash(path: string, change: () => Promise<void> | void): Promise<void> {
     const kept = standingAt(this.#root, path) && this.#trash.placeFor(path);
-    if (!kept) return undefined;
+    if (kept)
+      await keep(join(this.#root, path), kept).catch((error) => log("trash", path, errorMessage(error)));
     try {
-      await keep(join(this.#root, path), kept);
-      return kept;
+      await change();
     } catch (error) {
-      log("trash", path, errorMessage(error));
-      return undefined;
+      // It is still in its place.
+      if (kept) await rm(kept, { force: true });
+      throw error;
     }
   }
 
@@ -120,16 +119,6 @@ async function keep(file: string, kept: string): Promise<void> {
     preserveTimestamps: true,
     verbatimSymlinks: true,
   });
-}
-
-/** Does something with a file that has a second name, which goes again if that fails. */
-async function keptOnlyIf(kept: string | undefined, change: () => Promise<void> | void): Promise<void> {
-  try {
-    await change();
-  } catch (error) {
-    if (kept) await rm(kept, { force: true });
-    throw error;
-  }
 }
 
 /** The file or link that stands at the path itself, not in a folder to which a link leads. */

@@ -8,9 +8,6 @@ export interface WorkStep {
   only?: readonly string[];
   /** Files that a command says it writes, though it may write others too. */
   names?: readonly string[];
-  /** What a command is about to move or copy, as far as its text tells, and the single files that it has. */
-  moves?: readonly Move[];
-  moved?: Promise<readonly MovedFile[]>;
   /** What the step found in the files that it edited, and what it left there. Absent: unknown. */
   edits?: readonly FileEdit[];
 }
@@ -20,21 +17,6 @@ export interface FileEdit {
   path: string;
   found?: string;
   left?: string;
-}
-
-/** Full paths. */
-export interface Move {
-  from: string;
-  to: string;
-  /** When the file or folder was made; 0 if unknown. */
-  born: number;
-  /** When each file in it was made. Absent: unknown, or there are too many. */
-  files?: ReadonlyMap<string, number>;
-}
-
-export interface MovedFile extends Omit<Move, "files"> {
-  /** Set when it still stood at its old place afterwards too. */
-  isCopy?: boolean;
 }
 
 /** All work for one request that may have written files: by its agent, its subagents and its hooks. */
