@@ -16,7 +16,8 @@ import { closeSession } from "./control/close.ts";
 import { compactSession } from "./control/compact.ts";
 import { connectorApps } from "./control/connector-apps.ts";
 import { withExclusive } from "./control/exclusive.ts";
-import { changedFiles, planTurnRestore, restoreTurn } from "./control/restore-files.ts";
+import { changedFiles } from "./control/found-checkpoint.ts";
+import { planTurnRestore, restoreTurn } from "./control/restore-files.ts";
 import { readTimeline } from "./history/timeline.ts";
 import { ALIVE_MARKED_MS, READER_KEPT_MS, WORK_MARKED_MS, WRITING_NOTED_MS } from "./limits.ts";
 import {

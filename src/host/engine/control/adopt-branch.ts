@@ -14,7 +14,7 @@ import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
 import type { SessionPermit } from "../state/sessions/session-authority.ts";
 import { moveSubagents } from "../subagents/moved-session.ts";
-import { changedSinceTurn } from "./restore-files.ts";
+import { changedSinceTurn } from "./found-checkpoint.ts";
 
 /** The point at which the conversation was left. */
 interface Branched {
