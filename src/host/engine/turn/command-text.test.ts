@@ -18,3 +18,7 @@ test.each([
 ])("the files that a command plainly writes: %s", (command, files) => {
   expect(filesNamedBy(command, "/p")).toEqual(files);
 });
+
+test("a script of thousands of lines holds nothing up: what it writes counts as unclear", () => {
+  expect(filesNamedBy("touch a\n".repeat(5000), "/p")).toEqual([]);
+});

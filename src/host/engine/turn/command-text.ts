@@ -21,13 +21,18 @@ const PIECES = new RegExp(
 /** What a command is given as its input: it may look like commands. */
 const INPUT = /<<-?[ \t]*(["'\\]?)([\w.-]+)\1?([^\n]*)(?:\n(?:.*?\n)??\t*\2(?=\n|$)|.*)|<<.*/gs;
 
-/** The single commands of a text. */
+/** Without what the commands get as their input. While the host reads a text, it does nothing else. */
+const LONGEST_SCRIPT = 32_768;
+
+/** The single commands of a text; none if it is longer than that. */
 function commandsIn(text: string, cwd: string): ShellCommand[] {
+  const script = text.replace(INPUT, "$3");
+  if (script.length > LONGEST_SCRIPT) return [];
   const commands: ShellCommand[] = [];
   const outside: ShellCommand["folder"][] = [];
   let folder: ShellCommand["folder"] = cwd;
   let command: ShellCommand = { words: [], outputs: [], folder };
-  for (const [piece, output, file = "", word] of `${text.replace(INPUT, "$3")}\n`.matchAll(PIECES)) {
+  for (const [piece, output, file = "", word] of `${script}\n`.matchAll(PIECES)) {
     if (output) command.outputs.push(bare(file));
     else if (word) command.words.push(bare(word));
     else if (!piece.startsWith("#")) {
