@@ -54,7 +54,6 @@ export class TrashFolder {
 
   #make(): string {
     const trash = trashFor(this.#project, this.#platform);
-    if (!trash) throw new Error(`no trash on the drive of ${this.#project}`);
     const now = new Date();
     const local = new Date(now.getTime() - now.getTimezoneOffset() * 60_000).toISOString().slice(0, 19);
     const moment = local.replace("T", " ").replaceAll(":", "-");
@@ -81,28 +80,35 @@ export class TrashFolder {
 }
 
 /** Whether what is taken from the project goes to the trash. */
-export function hasTrash(project: string): boolean {
-  try {
-    const trash = trashFor(project, process.platform);
-    if (trash) accessSync(standing(trash), constants.W_OK);
-    return trash !== undefined;
-  } catch {
-    return false;
-  }
-}
+export const hasTrash = (project: string) => isWritable(trashFor(project, process.platform));
 
-/** The folder on the project's drive that is its trash, or from which the system takes things there. */
-function trashFor(project: string, platform: NodeJS.Platform): string | undefined {
+/**
+ * The folder that is the trash for the project's drive, or from which the system takes things there. If none can be made
+ * on that drive, the person's own: files are copied there.
+ */
+function trashFor(project: string, platform: NodeJS.Platform): string {
   const driveOf = (place: string) => statSync(standing(place)).dev;
   const drive = driveOf(project);
   const above = dirname(project);
-  if (platform !== "linux") return driveOf(above) === drive ? above : undefined;
+  const isBeside = above !== project && driveOf(above) === drive && isWritable(above);
+  if (platform !== "linux") return isBeside ? above : homedir();
   const own = join(process.env.XDG_DATA_HOME || join(homedir(), ".local/share"), "Trash");
-  if (driveOf(own) === drive) return own;
-  let top = project;
+  // In a drive's topmost folder, it must not become a part of the project.
+  if (driveOf(own) === drive || above === project || driveOf(above) !== drive) return own;
+  let top = above;
   while (dirname(top) !== top && driveOf(dirname(top)) === drive) top = dirname(top);
-  // It must not become a part of the project.
-  return top === project ? undefined : join(top, `.Trash-${process.getuid?.()}`);
+  const ofDrive = join(top, `.Trash-${process.getuid?.()}`);
+  return isWritable(ofDrive) ? ofDrive : own;
+}
+
+/** Whether one can write in the folder, or make it. */
+function isWritable(folder: string): boolean {
+  try {
+    accessSync(standing(folder), constants.W_OK);
+    return true;
+  } catch {
+    return false;
+  }
 }
 
 /** The path, or the first folder above it that exists. */
