@@ -14,6 +14,12 @@ export function closeCard(session: Session, requestId: string): void {
   session.cards.value = session.cards.peek().filter(({ request }) => request.id !== requestId);
 }
 
+/** Where the answer goes. The session may have another id by now, since the person has edited an earlier request. */
+export const answerPlace = ({ id }: Session, request: Card["request"]) => ({
+  sessionId: id.peek() ?? request.sessionID,
+  requestID: request.id,
+});
+
 /** The tool call that an open permission card is about. */
 export function askedTool(session: Session, requestId: string): ToolItem | undefined {
   const card = session.cards.peek().find(({ request }) => request.id === requestId);

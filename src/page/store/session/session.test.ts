@@ -6,6 +6,7 @@ import type { TimelineItem, TimelineNote } from "../../../shared/timeline/timeli
 import { agentEvent } from "../../host/recording.ts";
 import { answer, done, META, openWorkbench, running, shown, user, write } from "../workbench.fixture.ts";
 import { applyAgentEvent } from "./agent-events.ts";
+import { answerPlace } from "./cards.ts";
 import { joinHistory } from "./join-history.ts";
 import { turnsOf } from "./turn.ts";
 
@@ -344,6 +345,15 @@ test("an answered card stays away, and one that just opened stays open, whatever
   session.cards.value = [{ kind: "permission", request: card("old") }];
   await sessions.readHistory(session);
   expect(session.cards.value.map(({ request }) => request.id)).toEqual(["kept", "new"]);
+});
+
+test("a card that stayed open is answered under the id that its session has now", async () => {
+  const { sessions, vorq, send } = openWorkbench({ "sessions/timeline": { entries: [] } });
+  const session = sessions.open("s1");
+  const request = { id: "q", sessionID: "s1", questions: [] };
+  await send("s1", { type: "question-asked", request });
+  vorq.play.push({ kind: "sessions-changed", sessions: [{ ...META, id: "s2", formerIds: ["s1"] }] });
+  await vi.waitFor(() => expect(answerPlace(session, request)).toEqual({ sessionId: "s2", requestID: "q" }));
 });
 
 test("what the history tells of a turn beside the agent's words is shown once, live and after a restart", async () => {

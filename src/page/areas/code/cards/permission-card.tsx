@@ -7,6 +7,7 @@ import type { RuleAnswer } from "../../../../shared/protocol/agent-events.ts";
 import { isProjectless } from "../../../../shared/sessions/projectless-folder.ts";
 import { errorMessage } from "../../../../shared/text/error-message.ts";
 import { asRecord, parseJson, str } from "../../../../shared/text/json-values.ts";
+import { answerPlace } from "../../../store/session/cards.ts";
 import type { Card, Session } from "../../../store/session/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import { revealed } from "../../../text/revealed.ts";
@@ -52,7 +53,7 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
   const answer = async (reply: Answer, scope?: RuleScope) => {
     setAnswered(true);
     setProblem("");
-    const place = { sessionId: request.sessionID, requestID: request.id };
+    const place = answerPlace(session, request);
     const promote = scope ? { promote: { scope } } : {};
     try {
       const { rule } =

@@ -1,6 +1,7 @@
 import { useId, useLayoutEffect, useRef, useState } from "preact/hooks";
 import type { Question, QuestionRequest } from "../../../../shared/interactions/interaction-requests.ts";
 import { errorMessage } from "../../../../shared/text/error-message.ts";
+import { answerPlace } from "../../../store/session/cards.ts";
 import type { Session } from "../../../store/session/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import { announce } from "../../../ui/announce.tsx";
@@ -42,7 +43,7 @@ export function QuestionCard({ session, request, others }: QuestionProps) {
     if (!isLast) return turnTo(position + 1);
     setAnswered(true);
     setProblem("");
-    const place = { sessionId: request.sessionID, requestID: request.id };
+    const place = answerPlace(session, request);
     const hasAnswer = begun.answers.some((given) => given.length > 0);
     // The agent does not accept empty answers beside others, so it gets a note that the question was skipped.
     const answers = begun.answers.map((given, at) =>
