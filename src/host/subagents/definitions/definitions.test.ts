@@ -75,7 +75,7 @@ test("what is written is read back as it was", () => {
   const definition = parseSubagentDefinition(described("tools: []"));
   const awkward = {
     ...definition,
-    description: 'two\nlines, a "quote" and # more',
+    description: 'two\nlines, a "quote", a pasted\u2028separator and # more',
     systemPrompt: "---\n# Hi",
   };
   const text = serializeSubagentDefinition(awkward);

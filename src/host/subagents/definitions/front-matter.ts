@@ -4,7 +4,7 @@ import { SubagentValidationError } from "./definition-errors.ts";
 import { DEFINITION_FIELDS } from "./validate-definition.ts";
 
 const KEYS = DEFINITION_FIELDS.filter((field) => field !== "systemPrompt") as readonly string[];
-const KEY_LINE = /^([A-Za-z][A-Za-z0-9]*):(?:\s*$|\s+(.*)$)/;
+const KEY_LINE = /^([A-Za-z][A-Za-z0-9]*):(?:\s*$|\s+(.*)$)/s;
 const BLOCK_SCALAR = /^[|>][+-]?(?:\s+#.*)?$/;
 const DASH_ITEM = /^\s*-\s+(.*)$/;
 const DOUBLE_QUOTED = /^("(?:[^"\\]|\\.)*")\s*(?:#.*)?$/s;
