@@ -43,7 +43,11 @@ export function desktopSubsystems(desktop: Desktop): Subsystem[] {
     {
       requests: shellRequests(surface, shell),
       hear: (push) => surface.ingest(push),
-      keeper: { forget: (sessionId) => surface.forget(sessionId) },
+      keeper: {
+        forget: (sessionId) => surface.forget(sessionId),
+        // The page tells of a draft that has begun.
+        move: (from, to, turns) => turns !== undefined && surface.follow(from, to),
+      },
       dispose: () => surface.dispose(),
     },
     menuBar(desktop),

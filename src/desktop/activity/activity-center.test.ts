@@ -113,6 +113,47 @@ test("an open card holds the run; one of an app's view does not", async () => {
   expect(notices).toHaveLength(2);
 });
 
+test("a session waits as long as a subagent of it does, also when the agent's own turn is over", async () => {
+  const subagent = { runId: "r", name: "x" };
+  const isDone = { type: "permission-resolved", requestID: "p", reply: "once" } as const;
+  status("s", "running");
+  event("s", permission({ id: "own" }));
+  event("s", permission({ subagent }));
+  status("s", "done");
+  list({ id: "s" });
+  expect(center.paneActivities().s).toMatchObject({ state: "waiting", label: "Waiting for your approval" });
+  event("s", isDone);
+  expect(stateOf("s")).toBe("finished");
+  event("s", permission({ subagent }));
+  status("s", "running");
+  tool("1", "edit", { path: "a.ts" });
+  expect(center.paneActivities().s).toMatchObject({ state: "waiting", label: "Waiting for your approval" });
+  event("s", isDone);
+  expect(stateOf("s")).toBe("running");
+  status("s", "done");
+  await vi.advanceTimersByTimeAsync(1);
+  expect(notices.map((notice) => notice.split(" ")[0])).toEqual([
+    "permission",
+    "permission",
+    "finished",
+    "permission",
+    "finished",
+  ]);
+});
+
+test("a subagent that waits stays with its session when that goes on under another id", () => {
+  const subagent = { runId: "r", name: "x" };
+  list({ id: "s" });
+  status("s", "running");
+  event("s", permission({ subagent }));
+  status("s", "done");
+  center.follow("s", "t");
+  list({ id: "t" });
+  expect([stateOf("s"), stateOf("t"), center.snapshot().waiting]).toEqual([undefined, "waiting", 1]);
+  event("t", { type: "permission-resolved", requestID: "p", reply: "once" });
+  expect([stateOf("t"), center.runningCount]).toEqual(["idle", 0]);
+});
+
 test("each session that waits is told, though agents give their requests the same ids", async () => {
   event("s", permission({ title: "Allow tool bash?", description: "rm -rf build" }));
   event("t", permission({ sessionID: "t" }));

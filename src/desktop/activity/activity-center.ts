@@ -92,6 +92,13 @@ export class AgentActivityCenter {
     this.#board.tell();
   }
 
+  /** The session goes on under another id, without its last turns. Subagents of the others may wait for an answer. */
+  follow(from: string, to: string): void {
+    if (this.#board.get(from)?.state !== "waiting") return;
+    this.#adopt(from, to);
+    this.#run(to).after = { state: "idle", label: ActivityCopy.statusIdle, icon: "circle" };
+  }
+
   /** Reports a scheduled task that failed before it had a session, since nothing else can show that. */
   taskFailed(runId: string, name: string, reason: string): void {
     this.forget(runId);
@@ -201,10 +208,11 @@ export class AgentActivityCenter {
   }
 
   #status(id: string, status: string, since?: number): void {
-    const isHeld = (this.#runs.get(id)?.pending.size ?? 0) > 0;
+    const run = this.#runs.get(id);
+    const isHeld = run !== undefined && run.pending.size > 0;
     switch (status) {
       case "running":
-        if (!isHeld) this.#beginRun(id, since);
+        if (!isHeld || run.after) this.#beginRun(id, since);
         return;
       case "idle":
         if (!isHeld) this.#finish(id, "idle", ActivityCopy.statusIdle, "circle");
@@ -225,27 +233,31 @@ export class AgentActivityCenter {
   #beginRun(id: string, since?: number): void {
     this.#options.notifier.prepare();
     if (this.#board.get(id)?.state === "running") return;
-    this.#runs.delete(id);
+    const run = new RunRecord(this.#runs.get(id), true);
+    this.#runs.set(id, run);
     this.#unseen.see([id]);
+    const label = since === undefined ? ActivityCopy.activityStarting : ActivityCopy.thinking;
     this.#update(id, {
-      state: "running",
       startedAt: since ?? Date.now(),
       stats: noStats(),
-      label: since === undefined ? ActivityCopy.activityStarting : ActivityCopy.thinking,
-      icon: "hourglass",
+      ...(run.pending.size === 0 && { state: "running", label, icon: "hourglass" }),
     });
   }
 
   #finish(id: string, state: ActivityState, label: Wording, icon: string, notice?: NoticeKind): void {
     const activity = this.#board.get(id);
-    if (!activity || activity.state === state) return;
-    const wasLive = isLive(activity.state);
+    const last = this.#runs.get(id);
+    const before = last?.after ?? activity;
+    if (!activity || before?.state === state) return;
+    const wasLive = isLive(before?.state);
     const { startedAt } = activity;
     const seconds = startedAt === null ? 0 : Math.max(1, Math.round((Date.now() - startedAt) / 1000));
     const stats = { ...activity.stats, seconds };
-    const run = this.#runs.get(id);
-    if (run) this.#runs.set(id, new RunRecord(run));
-    this.#update(id, { state, label, icon, stats });
+    const run = new RunRecord(last);
+    this.#runs.set(id, run);
+    const ended = { state, label, icon };
+    if (run.pending.size > 0) run.after = ended;
+    this.#update(id, { stats, ...(!run.after && ended) });
     if (!notice || !wasLive) return;
     this.#flag(id);
     this.#notify(notice, id, notificationLine(stats));
@@ -255,7 +267,7 @@ export class AgentActivityCenter {
     const id = request.sessionID;
     if (this.#deleted.has(id)) return;
     const key = `question:${request.id}`;
-    this.#wait(id, key, ActivityCopy.activityAwaitingAnswer);
+    this.#wait(id, key, request, ActivityCopy.activityAwaitingAnswer);
     const [question] = request.questions;
     const text = question?.header.trim() ? question.header : question?.question;
     const body =
@@ -269,7 +281,7 @@ export class AgentActivityCenter {
     this.#options.notifier.prepare();
     const key = `permission:${request.id}`;
     // A card of an app's view does not make the run wait.
-    if (request.lifetime !== "view") this.#wait(id, key, ActivityCopy.activityAwaitingApproval);
+    if (request.lifetime !== "view") this.#wait(id, key, request, ActivityCopy.activityAwaitingApproval);
     const { title, tool, description, resources } = request;
     // The agent's own text may only repeat the tool's name.
     const wish = title === `Allow tool ${tool}?` ? description || (resources[0] ?? "") : title;
@@ -277,9 +289,14 @@ export class AgentActivityCenter {
     this.#announce(key, "permission", id, body);
   }
 
-  #wait(id: string, key: string, label: Wording): void {
-    this.#run(id).pending.add(key);
-    const startedAt = this.#board.get(id)?.startedAt ?? Date.now();
+  #wait(id: string, key: string, { subagent }: Pick<QuestionRequest, "subagent">, label: Wording): void {
+    const run = this.#run(id);
+    const activity = this.#board.get(id);
+    // A subagent in the background may ask when the agent's own turn is over.
+    if (subagent && activity && !isLive(activity.state))
+      run.after = { state: activity.state, label: activity.label, icon: activity.icon };
+    run.pending.set(key, subagent !== undefined);
+    const startedAt = activity?.startedAt ?? Date.now();
     this.#update(id, { state: "waiting", label, icon: "questionmark.bubble", startedAt });
   }
 
@@ -294,22 +311,20 @@ export class AgentActivityCenter {
 
   #resolve(id: string, key: string): void {
     this.#announced.delete(`${id} ${key}`);
-    const pending = this.#runs.get(id)?.pending;
-    if (!pending?.delete(key) || pending.size > 0) return;
+    const run = this.#runs.get(id);
+    if (!run?.pending.delete(key) || run.pending.size > 0) return;
     if (this.#board.get(id)?.state !== "waiting") return;
     // The tool that waited for the answer is running now.
-    const { label, icon } = this.#run(id).tool ?? {
-      label: ActivityCopy.activityResuming,
-      icon: "hourglass",
-    };
-    this.#update(id, { state: "running", label, icon });
+    const { label, icon } = run.tool ?? { label: ActivityCopy.activityResuming, icon: "hourglass" };
+    this.#update(id, run.after ?? { state: "running", label, icon });
+    run.after = undefined;
   }
 
   #setLabel(id: string, label: Wording, icon: string): void {
     const activity = this.#board.get(id);
     const state = activity?.state ?? "idle";
-    // A late delta must not show an ended run as running again.
-    if (hasEnded(state)) return;
+    // A late delta must not show an ended run as running again, and what waits for the person says so.
+    if (hasEnded(state) || state === "waiting") return;
     if (state !== "idle") {
       this.#update(id, { label, icon });
       return;

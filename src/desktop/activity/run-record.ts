@@ -1,3 +1,4 @@
+import type { Activity } from "./activity.ts";
 import { ToolTally } from "./tool-tally.ts";
 
 /** Data about a run that is not shown itself. */
@@ -5,14 +6,17 @@ export class RunRecord {
   readonly tally = new ToolTally();
   /** The running tools, by call. */
   readonly tools = new Map<string, { label: () => string; icon: string }>();
-  /** The open cards for which the run waits. */
-  readonly pending = new Set<string>();
+  /** The open cards for which the session waits, and whether they belong to a subagent: it may outlast the run. */
+  readonly pending = new Map<string, boolean>();
+  /** What the session shows once these are answered. Absent while the agent itself is at work. */
+  after: Pick<Activity, "state" | "label" | "icon"> | undefined;
   /** Usage reports already counted, as "input:output". */
   readonly #usage: Set<string>;
 
-  /** `ended`: the record of the last run, to continue its count when usage arrives after the end. */
-  constructor(ended?: RunRecord) {
-    this.#usage = ended ? ended.#usage : new Set();
+  /** `last`: the record so far. Its count is continued when usage arrives after the end, but not by a new run. */
+  constructor(last?: RunRecord, isNewRun = false) {
+    this.#usage = last && !isNewRun ? last.#usage : new Set();
+    for (const [card, isSubagents] of last?.pending ?? []) if (isSubagents) this.pending.set(card, true);
   }
 
   /** The tool that is shown: the last one started. */

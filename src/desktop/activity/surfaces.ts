@@ -56,6 +56,10 @@ export class DesktopSurfaces implements ShellSurface {
     this.#center.forget(sessionId);
   }
 
+  follow(from: string, to: string): void {
+    this.#center.follow(from, to);
+  }
+
   taskFailed(runId: string, name: string, reason: string): void {
     this.#center.taskFailed(runId, name, reason);
   }
