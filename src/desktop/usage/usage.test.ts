@@ -70,6 +70,12 @@ test("usage falls on the dates of the person's calendar, page by page", async ()
   expect(second?.page).toBe("next");
 });
 
+test("what is used in the evening, when the gateway's next day has begun, counts for today", async () => {
+  const results = [{ model: "a", input_tokens: 10, num_model_requests: 2 }];
+  gateway.play({ route: "/usage/responses", body: { data: [{ start_time: utc("2024-03-11"), results }] } });
+  expect((await fetchDailyUsage(auth, 3, now)).at(-1)).toMatchObject({ date: "2024-03-10", requests: 2 });
+});
+
 test("no more than five pages are read", async () => {
   gateway.play({ route: "/usage/responses", times: 9, body: { has_more: true, next_page: "next" } });
   await fetchDailyUsage(auth, 30, now);

@@ -115,8 +115,10 @@ const startOf = ([first = ""]: string[]) => Date.parse(`${first}T00:00:00Z`) / 1
 
 function foldUsage(buckets: unknown[], dates: string[]): UsageDay[] {
   const days = new Map(dates.map((date) => [date, emptyDay(date)]));
+  // In the evening in America, the gateway's next day has already begun: that counts for today.
+  const today = startOf(dates.slice(-1));
   for (const bucket of records(buckets)) {
-    const start = new Date(count(bucket.start_time) * 1000);
+    const start = new Date(Math.min(count(bucket.start_time), today) * 1000);
     const day = days.get(dateText(start.getUTCFullYear(), start.getUTCMonth(), start.getUTCDate()));
     if (day) for (const result of records(bucket.results)) addResult(day, result);
   }
