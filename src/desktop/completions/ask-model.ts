@@ -13,7 +13,9 @@ import type {
 import { responses } from "../../host/models/dialects/responses.ts";
 import { redactSecrets } from "../../host/sessions/context/tool-secrets.ts";
 import { brand, productName } from "../../shared/brand/brand-record.ts";
+import { t } from "../../shared/language/ui-language.ts";
 import { asRecord, asString, type JsonRecord, str } from "../../shared/text/json-values.ts";
+import { refusalReason } from "../../shared/text/refusal-reason.ts";
 import { readRecords } from "./event-stream.ts";
 import { imagesUnsupported, namesImageInput } from "./image-refusal.ts";
 
@@ -110,8 +112,19 @@ async function ask(
   const isRefusal = status >= 400 && status <= 499;
   const message = isRefusal ? await beginningOf(answer.body) : "";
   answer.body.destroy();
+  const model = str(body.model);
+  // A reason that names the model comes from the gateway itself, so the address is right.
+  if (status === 404 && refusalReason(message).includes(model)) {
+    throw new GatewayError({ kind: "model-failure", message: notOffered(model) });
+  }
   throw new GatewayError({ kind: "http", status, message });
 }
+
+const notOffered = (model: string) =>
+  t(
+    `O servidor não oferece mais o modelo “${model}”. Escolha outro.`,
+    `The server no longer offers the model “${model}”. Choose another one.`,
+  );
 
 /** The beginning of an error message, without credentials that it may repeat. */
 async function beginningOf(body: Readable): Promise<string> {

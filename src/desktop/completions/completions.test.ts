@@ -88,6 +88,24 @@ test("a model's own words stay inside, but that it takes no images is told", asy
   );
 });
 
+test.each([
+  [
+    404,
+    { error: { message: "The model `practice` does not exist." } },
+    /^The server no longer offers the model/,
+  ],
+  [404, { message: "no such route" }, /^The gateway wasn't found/],
+  [
+    402,
+    { error: { message: "Out of budget.", code: "budget" } },
+    /^Request failed \(402\): Out of budget\.$/,
+  ],
+  [413, "<html><head><title>Too Large</title></head><hr></html>", /^Request failed \(413\): Too Large$/],
+])("a refusal with %i and %j is told in the words of its reason", async (status, body, message) => {
+  gateway.play({ route, status, body });
+  expect((await streamed()).usage).toMatchObject({ error: { message: expect.stringMatching(message) } });
+});
+
 test("an answer without end fails", async () => {
   gateway.play({ route, events: Array(5).fill(delta("x".repeat(1_000_000))), endless: true });
   expect((await streamed()).usage).toMatchObject({ error: { detail: { kind: "model-failure" } } });

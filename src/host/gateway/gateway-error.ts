@@ -1,12 +1,14 @@
 import { productName } from "../../shared/brand/brand-record.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import { errorMessage, httpStatusMessage } from "../../shared/text/error-message.ts";
+import { refusalReason } from "../../shared/text/refusal-reason.ts";
 
 type GatewayErrorDetail =
   | { kind: "not-authenticated" | "no-models" | "empty-stream" | "timeout" | "unreachable" }
   | { kind: "invalid-url"; url: string }
   /** The message is a sentence for the person, or "". */
   | { kind: "model-failure"; message: string }
+  /** The message is what the gateway answered, as text, JSON or a web page. */
   | { kind: "http"; status: number; message: string };
 
 /** A failed request to the gateway. Its message is for the person. */
@@ -95,7 +97,7 @@ function detailMessage(detail: GatewayErrorDetail): string {
     case "unreachable":
       return gatewayMessages.unreachable();
     case "http":
-      return statusMessage(detail.status, detail.message.trim());
+      return statusMessage(detail.status, refusalReason(detail.message));
   }
 }
 

@@ -19,6 +19,9 @@ interface ModelMenuProps extends MenuProps<string> {
   isUsual?: boolean;
 }
 
+/** Said of a model that was chosen once and is not offered any more. */
+export const goneModelText = () => text("Não existe mais", "No longer exists");
+
 /** Selects an agent's model; "" for the default. */
 export function ModelMenu({
   chosen,
@@ -43,7 +46,7 @@ export function ModelMenu({
     ...ids.map((id) => ({
       value: id,
       label: models.nameOf(id),
-      ...(models.isGone(id) && { detail: text("Não existe mais", "No longer exists") }),
+      ...(models.isGone(id) && { detail: goneModelText() }),
     })),
   ];
   return <ChoiceMenu name={name} choices={choices} chosen={chosen} {...menu} />;

@@ -2,13 +2,8 @@ import { request as requestHttp } from "node:http";
 import { Readable } from "node:stream";
 import { StringDecoder } from "node:string_decoder";
 import { t } from "../../../src/shared/language/ui-language.ts";
-import {
-  asArray,
-  asRecord,
-  asString,
-  type JsonRecord,
-  parseJson,
-} from "../../../src/shared/text/json-values.ts";
+import { asArray, asRecord, type JsonRecord, parseJson } from "../../../src/shared/text/json-values.ts";
+import { refusalReason } from "../../../src/shared/text/refusal-reason.ts";
 
 const MAX_ERROR_CHARACTERS = 2000;
 /** Shorter header values aren't keys, but a version or a placeholder for a local server. */
@@ -306,24 +301,6 @@ function withoutSecrets(text: string, headers: Record<string, string>): string {
   return secrets.reduce((kept, secret) => kept.replaceAll(secret, "…"), text);
 }
 
-/** The message in an error's body, in any of the usual places, and the part of the request that it is about. */
+/** The reason in an error's body. */
 export const errorText = (body: string): string =>
-  messageIn(body).slice(0, MAX_ERROR_CHARACTERS) || t("(sem motivo)", "(no reason given)");
-
-function messageIn(body: string): string {
-  try {
-    const told = JSON.parse(body);
-    const record = asRecord(asArray(told)?.[0] ?? told);
-    const error = asRecord(record?.error);
-    const message = asString(error?.message) ?? asString(record?.error) ?? asString(record?.message);
-    const about = asString(error?.param);
-    // Routers wrap the answer of the server behind them.
-    const wrapped = asString(asRecord(error?.metadata)?.raw);
-    if (message && wrapped) return `${message}: ${messageIn(wrapped)}`;
-    if (message) return about && !message.includes(about) ? `${message} (${about})` : message;
-  } catch {
-    // Not JSON: shown unchanged, except a web page.
-  }
-  const text = /<title>([^<]+)/i.exec(body)?.[1] ?? body;
-  return text.trim();
-}
+  refusalReason(body).slice(0, MAX_ERROR_CHARACTERS) || t("(sem motivo)", "(no reason given)");

@@ -3,6 +3,7 @@ import { useLayoutEffect, useRef } from "preact/hooks";
 import type { ChatImageUpload } from "../../../shared/chat/chat.ts";
 import { isCustomModel } from "../../../shared/models/harness-provider.ts";
 import { NotKept } from "../../pieces/not-kept.tsx";
+import { goneModelText } from "../../pieces/run-choices.tsx";
 import type { Settings } from "../../store/account/settings.ts";
 import type { Chat } from "../../store/chats/chat.ts";
 import { consoleToolsOf, useWorkbench } from "../../store/workbench.ts";
@@ -126,12 +127,17 @@ function ModelChoice({ chat }: { chat: Chat }) {
   const usual = settings.current.value.model;
   // A conversation with a model of its own can change it but not return to the usual one.
   const choices = chosen === "" ? ["", ...offered] : [...new Set([chosen, ...offered])];
-  const usualName = usual && !isCustomModel(usual) ? models.nameOf(usual) : texts.usualModel();
+  const ofAccount = isCustomModel(usual) ? "" : usual;
+  const usualName = ofAccount ? models.nameOf(ofAccount) : texts.usualModel();
   return (
     <ChoiceMenu
       name={texts.model()}
       class="model"
-      choices={choices.map((model) => ({ value: model, label: model ? models.nameOf(model) : usualName }))}
+      choices={choices.map((model) => ({
+        value: model,
+        label: model ? models.nameOf(model) : usualName,
+        ...(models.isGone(model || ofAccount) && { detail: goneModelText() }),
+      }))}
       chosen={chosen}
       choose={(model) => {
         chat.model.value = model;
