@@ -3,7 +3,7 @@ import type { BridgeServices } from "../../host/bridge/bridge-services.ts";
 import { replaceApiKey } from "../../host/bridge/requests/account.ts";
 import { changeSettings } from "../../host/bridge/requests/settings.ts";
 import { log } from "../../host/diagnostics/log.ts";
-import { safeBaseUrl } from "../../host/gateway/url-safety.ts";
+import { safeBaseUrl, safeServiceUrl } from "../../host/gateway/url-safety.ts";
 import { listModelChoices } from "../../host/models/gateway-models.ts";
 import {
   getDesktopSettings,
@@ -11,7 +11,7 @@ import {
   saveDesktopSettings,
 } from "../../host/settings/desktop-settings.ts";
 import { validSettings } from "../../host/settings/read-settings.ts";
-import { withoutCredential } from "../../host/settings/settings-file.ts";
+import { invalidServerUrl, withoutCredential } from "../../host/settings/settings-file.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import type { ConnectionTest, Requests } from "../../shared/protocol/requests.ts";
 import type { DesktopSettings } from "../../shared/settings/settings.ts";
@@ -28,6 +28,8 @@ export function settingsRequests(host: BridgeServices, onSaved: (settings: Deskt
     "app/settings/save": (params: JsonRecord) => {
       // Invalid values are left out, so the stored ones stay. The credential is changed by the "app/auth" requests.
       const patch = withoutCredential(validSettings(asRecord(params.patch) ?? {}));
+      const page = str(patch.verificationUrlOverride);
+      if (page !== "" && !safeServiceUrl(page)) throw invalidServerUrl();
       const saved = changeSettings(host, () => saveDesktopSettings(patch));
       try {
         onSaved(saved);
