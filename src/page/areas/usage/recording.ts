@@ -33,7 +33,7 @@ const [own, team] = [budget("user", 62, 50), budget("team", 100, 120)];
 
 export const usage = record({
   answers: {
-    "app/budgets/list": { summary: { budgets: [own, team], currency: "USD", primary: own } },
+    "budgets/get": { summary: { budgets: [own, team], currency: "USD", primary: own } },
     "app/stats/daily": { days },
     "app/stats/costs": {
       costs: {

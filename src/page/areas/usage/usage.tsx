@@ -22,7 +22,8 @@ export default function Usage() {
   const read = () => {
     setDaily(undefined);
     // If the host can't read these, it answers null or the reason.
-    void host.request("app/budgets/list").then((answer) => setSummary(answer.summary), console.error);
+    const budgets = host.request("budgets/get", { force: true });
+    void budgets.then((answer) => setSummary(answer.summary), console.error);
     void host.request("app/stats/daily").then(setDaily, console.error);
     void host.request("app/stats/costs").then((answer) => setCosts(answer.costs), console.error);
   };
@@ -126,6 +127,10 @@ function Models({ days, costs }: { days: readonly UsageDay[]; costs: UsageCosts 
   for (const { model, tokens, requests } of days.flatMap(({ perModel }) => perModel)) {
     const known = models.get(model) ?? { tokens: 0, requests: 0 };
     models.set(model, { tokens: known.tokens + tokens, requests: known.requests + requests });
+  }
+  // Dictation and the like cost something too, but aren't counted in tokens.
+  for (const { model } of costs?.perModel ?? []) {
+    if (!models.has(model)) models.set(model, { tokens: 0, requests: 0 });
   }
   const costOf = (model: string) => costs?.perModel.find((entry) => entry.model === model)?.cost ?? 0;
   return (
