@@ -1,4 +1,5 @@
-import { useState } from "preact/hooks";
+import type { RefObject } from "preact";
+import { useRef, useState } from "preact/hooks";
 import type { ConnectionTest } from "../../../shared/protocol/requests.ts";
 import { hasModel, isSignedIn } from "../../store/account/settings.ts";
 import { useWorkbench } from "../../store/workbench.ts";
@@ -9,28 +10,37 @@ import { Question } from "../../ui/surfaces/dialog.tsx";
 import { texts } from "./texts.ts";
 import "./account.css";
 
+interface ServerProps {
+  /** The server's address as it stands in its field, saved or not: what the person does here is meant for that one. */
+  server: RefObject<string>;
+}
+
 export default function Account() {
   const { account, settings } = useWorkbench();
   const { baseUrl, hasApiKey, hasSession } = settings.current.value;
+  const server = useRef(baseUrl);
   return (
     <div class="account">
       <h2>{texts.account()}</h2>
-      <Access />
-      <ApiKey />
+      <Access server={server} />
+      <ApiKey server={server} />
       <h2>{texts.server()}</h2>
-      <Server />
+      <Server server={server} />
       {/* The result only applies to this server and this kind of access. */}
-      <Connection key={`${baseUrl} ${hasApiKey} ${hasSession} ${account.signIn.value.revision}`} />
+      <Connection
+        key={`${baseUrl} ${hasApiKey} ${hasSession} ${account.signIn.value.revision}`}
+        server={server}
+      />
     </div>
   );
 }
 
-function Access() {
+function Access({ server }: ServerProps) {
   const { account, host, settings } = useWorkbench();
   const { run, problem } = useAction();
   const [isAsking, setAsking] = useState(false);
   const [isCopied, copy] = useCopy();
-  const { hasSession, hasApiKey, sessionUser } = settings.current.value;
+  const { baseUrl, hasSession, hasApiKey, sessionUser } = settings.current.value;
   const { signingIn, userCode, verificationUrl, error } = account.signIn.value;
   if (signingIn) {
     return (
@@ -72,6 +82,11 @@ function Access() {
   const withKey = practises ? texts.withPracticeKey() : texts.withApiKey();
   const who = sessionUser ? sessionUser.name || sessionUser.email : withKey;
   const isIn = isSignedIn(settings.current.value);
+  const signIn = async () => {
+    const address = server.current?.trim() ?? baseUrl;
+    if (address !== baseUrl) await settings.save({ baseUrl: address });
+    await host.request("app/auth/signIn");
+  };
   const signOut = () => run(() => host.request("app/auth/signOut"));
   return (
     <>
@@ -82,7 +97,7 @@ function Access() {
             <button
               type="button"
               class={`button ${hasApiKey ? "quiet" : "main"}`}
-              onClick={() => run(() => host.request("app/auth/signIn"))}
+              onClick={() => run(signIn)}
             >
               {texts.signIn()}
             </button>
@@ -114,15 +129,15 @@ function Access() {
   );
 }
 
-function ApiKey() {
-  const { account, settings } = useWorkbench();
+function ApiKey({ server }: ServerProps) {
+  const { account } = useWorkbench();
   const { run, problem, isBusy } = useAction();
   const [key, setKey] = useState("");
   return (
     <form
       onSubmit={async (event) => {
         event.preventDefault();
-        const isKept = await run(() => account.useApiKey(key, settings.current.peek().baseUrl));
+        const isKept = await run(() => account.useApiKey(key, server.current ?? ""));
         if (isKept) setKey("");
       }}
     >
@@ -148,7 +163,7 @@ function ApiKey() {
   );
 }
 
-function Server() {
+function Server({ server }: ServerProps) {
   const { settings } = useWorkbench();
   const { baseUrl, verificationUrlOverride, defaultVerificationUrl } = settings.current.value;
   return (
@@ -158,6 +173,7 @@ function Server() {
         label={texts.address()}
         help={texts.addressHelp()}
         value={baseUrl}
+        written={server}
         save={(address) => settings.save({ baseUrl: address })}
       />
       <AddressField
@@ -177,12 +193,15 @@ interface AddressProps {
   help: string;
   value: string;
   placeholder?: string;
+  /** Holds the field's content. */
+  written?: RefObject<string>;
   save: (address: string) => Promise<void>;
 }
 
-function AddressField({ label, help, value, placeholder, save }: AddressProps) {
+function AddressField({ label, help, value, placeholder, written, save }: AddressProps) {
   const { run, problem, isBusy } = useAction();
   const [address, setAddress] = useState(value);
+  if (written) written.current = address;
   return (
     <form
       onSubmit={(event) => {
@@ -213,14 +232,16 @@ function AddressField({ label, help, value, placeholder, save }: AddressProps) {
   );
 }
 
-function Connection() {
-  const { host, settings } = useWorkbench();
+function Connection({ server }: ServerProps) {
+  const { host, models } = useWorkbench();
   const { run, problem, isBusy } = useAction();
   const [result, setResult] = useState<ConnectionTest>();
   const test = () =>
     run(async () => {
       setResult(undefined);
-      setResult(await host.request("app/connection/test", { baseUrl: settings.current.peek().baseUrl }));
+      setResult(await host.request("app/connection/test", { baseUrl: server.current ?? "" }));
+      // The host has just read them anew.
+      await models.read(false);
     });
   return (
     <>

@@ -125,6 +125,25 @@ test("without a credential the page begins with the sign-in, and goes on to work
   await page.context().close();
 });
 
+test("a test of the connection and a key are for the server whose address stands there, saved or not", async () => {
+  const page = await openPage(browser, folder, "account/signIn");
+  await page.getByRole("textbox", { name: "URL base" }).fill("https://other.example/llm");
+  await page.getByRole("button", { name: "Testar" }).click();
+  await page.getByRole("textbox", { name: "Chave de API" }).fill("key");
+  await page.getByRole("button", { name: "Usar esta chave" }).click();
+  const asked = () =>
+    page.evaluate(
+      `vorq.calls.filter(({ method }) => /test$|useApiKey$/.test(method)).map(({ params }) => params)`,
+    );
+  await expect
+    .poll(asked)
+    .toEqual([
+      { baseUrl: "https://other.example/llm" },
+      { apiKey: "key", baseUrl: "https://other.example/llm" },
+    ]);
+  await page.context().close();
+});
+
 test("signing out by the menu takes no API key away without a question", async () => {
   const page = await openPage(browser, folder, "account/withApiKey");
   await page.evaluate(`vorq.play.tell({ kind: "intent", intent: { kind: "signOut" } })`);
