@@ -85,8 +85,10 @@ const placeWithWays: Place = (boxes, links, direction, measure) => {
     Object.assign(box, { x, y });
   }
   for (const [index, link] of links.entries()) {
-    const { points = [], x, y = 0 } = graph.edge(link.edge.from, link.edge.to, String(index));
-    link.path = smoothPath(points);
+    const { from, to } = link.edge;
+    const { points = [], x, y = 0 } = graph.edge(from, to, String(index));
+    // The library leaves room for a loop, but draws a line across it.
+    link.path = smoothPath(from === to ? directWay(boxes.get(from), boxes.get(to), direction) : points);
     link.middle = x === undefined ? middleOf(points) : { x, y };
   }
   const { width = 0, height = 0 } = graph.graph();
@@ -113,7 +115,7 @@ const placeInRows: Place = (boxes, links, direction) => {
     across += depth + GAP.y;
   }
   for (const link of links) {
-    const points = directWay(boxes.get(link.edge.from), boxes.get(link.edge.to));
+    const points = directWay(boxes.get(link.edge.from), boxes.get(link.edge.to), direction);
     link.path = smoothPath(points);
     link.middle = middleOf(points);
   }
@@ -153,14 +155,26 @@ function boxOf(node: FlowNode, measure: Measure): Box {
   return { node, lines, x: 0, y: 0, width, height: lines.length * LINE_HEIGHT + 2 * PADDING.y };
 }
 
-/** A straight line between two boxes' borders; a loop at the side for a box that leads to itself. */
-function directWay(from: Box | undefined, to: Box | undefined): Point[] {
+/** A loop's points: how far along the box's side, and how far from it. */
+const LOOP = [
+  [-6, 0],
+  [-12, 22],
+  [12, 22],
+  [6, 0],
+] as const;
+
+/**
+ * A straight line between two boxes' borders; for a box that leads to itself, a loop at a side where no link goes on.
+ */
+function directWay(from: Box | undefined, to: Box | undefined, direction: "right" | "down"): Point[] {
   if (!from || !to) return [];
   if (from === to) {
-    const side = from.x + from.width / 2;
-    return [-6, -12, 12, 6].map((down, index) => ({
-      ...{ x: side + (index === 1 || index === 2 ? 22 : 0), y: from.y + down },
-    }));
+    const { x, y, width, height } = from;
+    return LOOP.map(([along, away]) =>
+      direction === "down"
+        ? { x: x + width / 2 + away, y: y + along }
+        : { x: x + along, y: y + height / 2 + away },
+    );
   }
   return [borderPoint(from, to), borderPoint(to, from)];
 }

@@ -18,6 +18,20 @@ function faults({ boxes, width, height }: FlowPicture): string[] {
   });
 }
 
+/** Links that don't begin and end at the borders of their boxes. */
+function strays({ boxes, links }: FlowPicture): string[] {
+  const isAt = (key: string, [x = 0, y = 0]: readonly number[]) => {
+    const box = boxes.find(({ node }) => node.key === key);
+    if (!box) return false;
+    const [beside, above] = [Math.abs(x - box.x) - box.width / 2, Math.abs(y - box.y) - box.height / 2];
+    return Math.abs(Math.max(beside, above)) < 1;
+  };
+  return links.flatMap(({ edge: { from, to }, path }) => {
+    const numbers = (path.match(/-?[\d.]+/g) ?? []).map(Number);
+    return isAt(from, numbers.slice(0, 2)) && isAt(to, numbers.slice(-2)) ? [] : `${from} ${to}`;
+  });
+}
+
 test("each box has its place, in small and large diagrams of any shape", () => {
   const words = "a name that is longer than one line of a box can be, and then some more of it";
   for (const [count, links] of [
@@ -38,7 +52,7 @@ test("each box has its place, in small and large diagrams of any shape", () => {
     for (const direction of ["down", "right"] as const) {
       const picture = layFlowOut({ nodes, edges, direction }, measure);
       expect(faults(picture), `${count} ${direction}`).toEqual([]);
-      expect(picture.links.filter(({ path }) => !/^M[-\d. ]+[LQ]/.test(path))).toEqual([]);
+      expect(strays(picture), `${count} ${direction}`).toEqual([]);
     }
   }
 });
