@@ -38,6 +38,9 @@ deleted file mode 100644
     lines: [],
     isBinary: true,
   });
+  const header = "diff --git a/x b/x\nindex 0000000..e69de29\n";
+  expect(readPatch(`${header}new file mode 100644\n`).isEmpty).toBe(true);
+  expect(readPatch(`${header}old mode 100644\nnew mode 100755\n`).isEmpty).toBe(false);
 });
 
 test("the agent's edits are known by file, without those that were taken back", () => {

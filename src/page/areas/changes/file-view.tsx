@@ -60,10 +60,11 @@ export function SelectedFile({ session, refresh, scope, item }: SelectedFileProp
 }
 
 function PatchView({ patch, path, session }: { patch: string; path: string; session: Session }) {
-  const { lines, before, after, place, isBinary } = useMemo(() => readPatch(patch), [patch]);
+  const { lines, before, after, place, isBinary, isEmpty } = useMemo(() => readPatch(patch), [patch]);
   const language = languageOf(path);
   const old = useCodeLines(before, language);
   const now = useCodeLines(after, language);
+  if (isEmpty) return <p class="line dim">{texts.emptyFile()}</p>;
   if (lines.length === 0) return <p class="line dim">{isBinary ? texts.binary() : texts.sameText()}</p>;
   return (
     <CommentedLines
@@ -90,7 +91,14 @@ export function ComparedFile({ name, read, reason = texts.notRebuilt(), ...place
   const { result, problem } = useRead(name, read);
   if (problem) return <Failure message={problem} />;
   if (result === undefined) return null;
-  return result ? <ComparedLines {...place} detail={result} /> : <p class="line dim">{reason}</p>;
+  if (!result) return <p class="line dim">{reason}</p>;
+  const { before, after } = result;
+  return (
+    <>
+      {before === after && <p class="line dim">{after === "" ? texts.emptyFile() : texts.noDifference()}</p>}
+      <ComparedLines {...place} detail={result} />
+    </>
+  );
 }
 
 const ComparedLines = ({ detail, ...place }: { session: Session; path: string; detail: ToolDiffDetail }) => (

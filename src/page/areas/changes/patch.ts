@@ -10,6 +10,8 @@ interface FilePatch {
   place: ReadonlyMap<ChangedLine, number>;
   /** A binary file, for which git shows no lines. */
   isBinary: boolean;
+  /** A new or deleted file in which there is nothing. */
+  isEmpty: boolean;
 }
 
 const HUNK = /^@@ -(\d+)(?:,\d+)? \+(\d+)(?:,\d+)? @@/;
@@ -41,11 +43,13 @@ export function readPatch(patch: string): FilePatch {
     oldNumber += Number(kind !== "added");
     newNumber += Number(kind !== "removed");
   }
+  const isBinary = /^Binary files /m.test(patch);
   return {
     lines,
     before: before.join("\n"),
     after: after.join("\n"),
     place,
-    isBinary: /^Binary files /m.test(patch),
+    isBinary,
+    isEmpty: lines.length === 0 && !isBinary && /^(?:new|deleted) file mode /m.test(patch),
   };
 }

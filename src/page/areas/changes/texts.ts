@@ -57,7 +57,9 @@ export const texts = {
       "Este arquivo não é de texto, é grande demais para comparar, ou a versão anterior não foi baixada.",
       "This file is not text, is too large to compare, or its earlier version was not downloaded.",
     ),
+  emptyFile: () => text("Este arquivo está vazio.", "This file is empty."),
   sameText: () => text("Só o nome ou as permissões mudaram.", "Only its name or permissions changed."),
+  noDifference: () => text("O texto é igual ao de antes.", "The text is the same as before."),
   cut: () =>
     text("A comparação é longa; o resto não é mostrado.", "The comparison is long; the rest is not shown."),
   notRebuilt: () =>
