@@ -17,6 +17,8 @@ const LABEL_WIDTH = 130;
  */
 const MOST_ROUTED = 40;
 const GAP = { x: 24, y: 52 };
+/** Room for the thickness of lines. */
+const MARGIN = 1;
 
 interface Point {
   x: number;
@@ -31,10 +33,15 @@ export interface Box extends Point {
   height: number;
 }
 
+/** The points through which a link leads, and the position of its label. */
+interface Way {
+  points: readonly Point[];
+  middle: Point;
+}
+
 interface Link {
   edge: FlowEdge;
   path: string;
-  /** The position of its label. */
   middle: Point;
   label: string;
 }
@@ -51,28 +58,47 @@ export function layFlowOut(
   measure: Measure,
 ): FlowPicture {
   const boxes = new Map(nodes.map((node) => [node.key, boxOf(node, measure)]));
-  const links = edges.map(
-    (edge): Link => ({
-      ...{ edge, path: "", middle: { x: 0, y: 0 } },
-      label: wrapText(edge.label ?? "", LABEL_WIDTH, 1, measure)[0] ?? "",
-    }),
-  );
+  const links = edges.map((edge) => ({
+    edge,
+    label: wrapText(edge.label ?? "", LABEL_WIDTH, 1, measure)[0] ?? "",
+  }));
   const place = edges.length > MOST_ROUTED ? placeInRows : placeWithWays;
-  return { ...place(boxes, links, direction, measure), boxes: [...boxes.values()], links };
+  const ways = place(boxes, links, direction, measure);
+  // Links may lead around all boxes, so they count for the picture's size too.
+  const area = [
+    ...[...boxes.values()].flatMap(cornersOf),
+    ...ways.flatMap(({ points, middle }, index) => {
+      const width = measure(links[index]?.label ?? "");
+      return [...points, ...cornersOf({ ...middle, width, height: LINE_HEIGHT })];
+    }),
+  ];
+  const [xs, ys] = [area.map(({ x }) => x), area.map(({ y }) => y)];
+  const [left, top] = [Math.min(...xs) - MARGIN, Math.min(...ys) - MARGIN];
+  const moved = ({ x, y }: Point): Point => ({ x: x - left, y: y - top });
+  return {
+    width: Math.max(...xs) - left + MARGIN,
+    height: Math.max(...ys) - top + MARGIN,
+    boxes: [...boxes.values()].map((box) => ({ ...box, ...moved(box) })),
+    links: ways.flatMap(({ points, middle }, index) => {
+      const link = links[index];
+      return link ? { ...link, path: smoothPath(points.map(moved)), middle: moved(middle) } : [];
+    }),
+  };
 }
 
+/** Places the boxes, and answers a way for each link. */
 type Place = (
   boxes: ReadonlyMap<string, Box>,
-  links: readonly Link[],
+  links: readonly Pick<Link, "edge" | "label">[],
   direction: "right" | "down",
   measure: Measure,
-) => Pick<FlowPicture, "width" | "height">;
+) => Way[];
 
 const placeWithWays: Place = (boxes, links, direction, measure) => {
   const graph = new Graph({ multigraph: true });
   graph.setGraph({
     rankdir: direction === "right" ? "LR" : "TB",
-    ...{ nodesep: GAP.x, edgesep: 16, ranksep: 36, marginx: 1, marginy: 1 },
+    ...{ nodesep: GAP.x, edgesep: 16, ranksep: 36 },
   });
   for (const [key, { width, height }] of boxes) graph.setNode(key, { width, height });
   for (const [index, { edge, label }] of links.entries()) {
@@ -84,28 +110,22 @@ const placeWithWays: Place = (boxes, links, direction, measure) => {
     const { x = 0, y = 0 } = graph.node(key);
     Object.assign(box, { x, y });
   }
-  for (const [index, link] of links.entries()) {
-    const { from, to } = link.edge;
-    const { points = [], x, y = 0 } = graph.edge(from, to, String(index));
+  return links.map(({ edge: { from, to } }, index) => {
+    const { points: found = [], x, y = 0 } = graph.edge(from, to, String(index));
     // The library leaves room for a loop, but draws a line across it.
-    link.path = smoothPath(from === to ? directWay(boxes.get(from), boxes.get(to), direction) : points);
-    link.middle = x === undefined ? middleOf(points) : { x, y };
-  }
-  const { width = 0, height = 0 } = graph.graph();
-  return { width, height };
+    const points = from === to ? directWay(boxes.get(from), boxes.get(to), direction) : found;
+    return { points, middle: x === undefined ? middleOf(points) : { x, y } };
+  });
 };
 
 /** Puts each box into the row after the first box that leads to it. */
 const placeInRows: Place = (boxes, links, direction) => {
   const isDown = direction === "down";
   const rows = rowsOf([...boxes.keys()], links).map((keys) => keys.flatMap((key) => boxes.get(key) ?? []));
-  const lengthOf = (row: readonly Box[]) =>
-    row.reduce((sum, { width, height }) => sum + (isDown ? width : height) + GAP.x, -GAP.x);
-  const length = Math.max(...rows.map(lengthOf));
-  let across = 1;
+  let across = 0;
   for (const row of rows) {
     const depth = Math.max(...row.map(({ width, height }) => (isDown ? height : width)));
-    let along = 1;
+    let along = 0;
     for (const box of row) {
       const size = isDown ? box.width : box.height;
       const [middle, line] = [along + size / 2, across + depth / 2];
@@ -114,17 +134,14 @@ const placeInRows: Place = (boxes, links, direction) => {
     }
     across += depth + GAP.y;
   }
-  for (const link of links) {
-    const points = directWay(boxes.get(link.edge.from), boxes.get(link.edge.to), direction);
-    link.path = smoothPath(points);
-    link.middle = middleOf(points);
-  }
-  const depth = across - GAP.y + 1;
-  return isDown ? { width: length + 2, height: depth } : { width: depth, height: length + 2 };
+  return links.map(({ edge: { from, to } }) => {
+    const points = directWay(boxes.get(from), boxes.get(to), direction);
+    return { points, middle: middleOf(points) };
+  });
 };
 
 /** Starts with boxes to which no link leads; in a circle, with the first box. */
-function rowsOf(keys: readonly string[], links: readonly Link[]): string[][] {
+function rowsOf(keys: readonly string[], links: readonly Pick<Link, "edge">[]): string[][] {
   const next = new Map(keys.map((key): [string, string[]] => [key, []]));
   for (const { edge } of links) next.get(edge.from)?.push(edge.to);
   const led = new Set(links.map(({ edge }) => edge.to));
@@ -183,6 +200,10 @@ function borderPoint(box: Box, towards: Point): Point {
   const [dx, dy] = [towards.x - box.x, towards.y - box.y];
   const part = Math.min(box.width / 2 / Math.abs(dx || 1e-6), box.height / 2 / Math.abs(dy || 1e-6));
   return { x: box.x + dx * part, y: box.y + dy * part };
+}
+
+function cornersOf({ x, y, width, height }: Point & { width: number; height: number }): Point[] {
+  return [-0.5, 0.5].map((half) => ({ x: x + half * width, y: y + half * height }));
 }
 
 function middleOf(points: readonly Point[]): Point {

@@ -18,8 +18,8 @@ function faults({ boxes, width, height }: FlowPicture): string[] {
   });
 }
 
-/** Links that don't begin and end at the borders of their boxes. */
-function strays({ boxes, links }: FlowPicture): string[] {
+/** Links that don't begin and end at the borders of their boxes, or that leave the picture. */
+function strays({ boxes, links, width, height }: FlowPicture): string[] {
   const isAt = (key: string, [x = 0, y = 0]: readonly number[]) => {
     const box = boxes.find(({ node }) => node.key === key);
     if (!box) return false;
@@ -28,7 +28,9 @@ function strays({ boxes, links }: FlowPicture): string[] {
   };
   return links.flatMap(({ edge: { from, to }, path }) => {
     const numbers = (path.match(/-?[\d.]+/g) ?? []).map(Number);
-    return isAt(from, numbers.slice(0, 2)) && isAt(to, numbers.slice(-2)) ? [] : `${from} ${to}`;
+    const isInside = numbers.every((at, index) => at > 0 && at < (index % 2 === 0 ? width : height));
+    const isWhole = isInside && isAt(from, numbers.slice(0, 2)) && isAt(to, numbers.slice(-2));
+    return isWhole ? [] : `${from} ${to}`;
   });
 }
 
@@ -55,6 +57,12 @@ test("each box has its place, in small and large diagrams of any shape", () => {
       expect(strays(picture), `${count} ${direction}`).toEqual([]);
     }
   }
+});
+
+test("links that lead around other boxes stay within the picture", () => {
+  const nodes = ["a", "b", "c"].map((key) => ({ key, label: key }));
+  const edges = ["ab", "bc", "ca", "ac", "ac"].map(([from = "", to = ""]) => ({ from, to }));
+  expect(strays(layFlowOut({ nodes, edges, direction: "right" }, measure))).toEqual([]);
 });
 
 test("what neighbours say to each other fits between them", () => {
