@@ -1,5 +1,5 @@
 import { once } from "node:events";
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import { createServer, type IncomingMessage } from "node:http";
 import type { AddressInfo } from "node:net";
 import { onTestFinished } from "vitest";
 
@@ -27,7 +27,7 @@ export interface Reply {
 /** Answers every request with the next reply, the last one again and again, until the test is over. */
 export async function localServer(...replies: Reply[]): Promise<{ url: string; received: Received[] }> {
   const received: Received[] = [];
-  const server = await listen(async (request, response) => {
+  const server = createServer(async (request, response) => {
     const chunks: Buffer[] = [];
     for await (const chunk of request) chunks.push(chunk as Buffer);
     const { method = "", url = "", headers } = request;
@@ -48,21 +48,10 @@ export async function localServer(...replies: Reply[]): Promise<{ url: string; r
     if (endless) response.write(text);
     else response.end(text);
   });
+  await once(server.listen(0, "127.0.0.1"), "listening");
   onTestFinished(async () => {
     server.closeAllConnections();
     server.close();
   });
   return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}`, received };
-}
-
-/** The ports from here on belong to the workbench's file locks. */
-const FIRST_LOCK_PORT = 49_152;
-
-async function listen(answer: (request: IncomingMessage, response: ServerResponse) => void): Promise<Server> {
-  for (;;) {
-    const server = createServer(answer).listen(0, "127.0.0.1");
-    await once(server, "listening");
-    if ((server.address() as AddressInfo).port < FIRST_LOCK_PORT) return server;
-    server.close();
-  }
 }

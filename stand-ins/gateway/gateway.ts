@@ -16,15 +16,10 @@ import { speechRoutes } from "./speech.ts";
 
 const BASE = "/api/v1/llm";
 const BUDGETS = "/api/v1/budgeting";
-/** The workbench uses ports from here on as file locks. */
-const FIRST_LOCK_PORT = 49_152;
 const MAX_BODY_BYTES = 64 * 1024 * 1024;
 
 interface GatewayOptions {
-  /**
-   * 0, the default, uses any free port below those of the file locks. A port that is already open is passed as an
-   * object.
-   */
+  /** 0, the default, uses any free port. A port that is already open is passed as an object. */
   port?: number | Port;
   /** Milliseconds between the pieces of a streamed text. */
   pace?: number;
@@ -124,22 +119,11 @@ async function listen(
   port: number | Port,
   answer: (request: IncomingMessage, response: ServerResponse) => void,
 ): Promise<Server> {
-  if (typeof port === "number" && port >= FIRST_LOCK_PORT)
-    throw new Error(`The port must be below ${FIRST_LOCK_PORT}.`);
-  const refused: Server[] = [];
-  try {
-    for (;;) {
-      const server = createServer({ requestTimeout: 0 }, answer);
-      if (typeof port === "number") server.listen(port, "127.0.0.1");
-      else server.listen(port);
-      await once(server, "listening");
-      if (port !== 0 || (server.address() as AddressInfo).port < FIRST_LOCK_PORT) return server;
-      // Keep this port open until a suitable one is found, so that the system doesn't offer it again.
-      refused.push(server);
-    }
-  } finally {
-    for (const server of refused) server.close();
-  }
+  const server = createServer({ requestTimeout: 0 }, answer);
+  if (typeof port === "number") server.listen(port, "127.0.0.1");
+  else server.listen(port);
+  await once(server, "listening");
+  return server;
 }
 
 function controlRoutes(faults: FaultList): Routes {

@@ -9,9 +9,9 @@ import { ensureDir } from "../../host/state/state-directory.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 
-/** Below the ports that serve as file locks. */
-const OWNER_PORT_FIRST = 32_768;
-const OWNER_PORT_COUNT = 16_384;
+/** Between the ports that serve as file locks and those that the system gives out. */
+const OWNER_PORT_FIRST = 40_960;
+const OWNER_PORT_COUNT = 8192;
 /** An application that is just ending holds the place for a moment longer. */
 const PATIENCE_MS = 1000;
 const RETRY_MS = 100;

@@ -84,12 +84,7 @@ else {
       pour(response, "", ",");
     }
   });
-  const listen = () => server.listen(0, "127.0.0.1", () => {
-    // The ports above belong to the file locks.
-    if (server.address().port < 49152) process.stdout.write(String(server.address().port));
-    else server.close(listen);
-  });
-  listen();
+  server.listen(0, "127.0.0.1", () => process.stdout.write(String(server.address().port)));
 }
 `;
 

@@ -124,12 +124,8 @@ test("an answer that breaks off fails its reader", async () => {
 async function serve(
   handle: (request: IncomingMessage, response: ServerResponse) => unknown,
 ): Promise<string> {
-  // Ports from 49152 on serve as file locks.
-  do {
-    server?.close();
-    server = createServer(handle).listen(0, "127.0.0.1");
-    await once(server, "listening");
-  } while ((server.address() as AddressInfo).port >= 49_152);
+  server = createServer(handle).listen(0, "127.0.0.1");
+  await once(server, "listening");
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 

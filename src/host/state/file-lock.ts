@@ -14,8 +14,12 @@ import {
 } from "./lock-broker.ts";
 import { ensureDir } from "./state-directory.ts";
 
-const JSON_LOCK_PORT_FIRST = 49_152;
-const JSON_LOCK_PORT_COUNT = 16_384;
+/**
+ * Below the ports that the system gives to servers and connections that ask for any: one of them would look like a lock
+ * that is never released.
+ */
+const JSON_LOCK_PORT_FIRST = 32_768;
+const JSON_LOCK_PORT_COUNT = 8192;
 const JSON_LOCK_PORT_ATTEMPTS = 8;
 const JSON_LOCK_PORT_STRIDE = 2039;
 

@@ -160,7 +160,7 @@ describe("writing", () => {
 describe("locks", () => {
   test("the ports of a file", () => {
     expect(jsonLockPorts("/home/dev/.vorq-code/settings.json")).toEqual([
-      56329, 58368, 60407, 62446, 64485, 50140, 52179, 54218,
+      39945, 33792, 35831, 37870, 39909, 33756, 35795, 37834,
     ]);
   });
 

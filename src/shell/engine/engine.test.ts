@@ -42,7 +42,6 @@ describe("the file server", () => {
           reply.on("end", () => resolve(text));
         }).end();
       });
-    expect(server.port).toBeLessThan(49152);
     const answers = await Promise.all([
       ask("/"),
       ask("/index.html?window=2", "page.localhost:80"),

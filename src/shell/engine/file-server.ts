@@ -1,6 +1,7 @@
+import { once } from "node:events";
 import { createReadStream } from "node:fs";
 import { stat } from "node:fs/promises";
-import { createServer, type Server } from "node:http";
+import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { extname, join, normalize, sep } from "node:path";
 import { pipeline } from "node:stream/promises";
@@ -15,9 +16,6 @@ interface FileServer {
   port: number;
   close(): void;
 }
-
-/** The system uses higher ports for outgoing connections, and the workbench uses them as locks. */
-const HIGHEST_PORT = 49151;
 
 const TYPES: Record<string, string> = {
   ".html": "text/html; charset=utf-8",
@@ -70,25 +68,12 @@ export async function serveFiles(sites: Record<string, Site>): Promise<FileServe
       return reply.headersSent ? reply.destroy() : answer(400);
     }
   });
+  await once(server.listen(0, "127.0.0.1"), "listening");
   return {
-    port: await listenBelow(server, HIGHEST_PORT),
+    port: (server.address() as AddressInfo).port,
     close() {
       server.close();
       server.closeAllConnections();
     },
   };
-}
-
-async function listenBelow(server: Server, highest: number): Promise<number> {
-  for (;;) {
-    const port = await new Promise<number>((resolve, reject) => {
-      server.once("error", reject);
-      server.listen(0, "127.0.0.1", () => {
-        server.off("error", reject);
-        resolve((server.address() as AddressInfo).port);
-      });
-    });
-    if (port <= highest) return port;
-    await new Promise((resolve) => server.close(resolve));
-  }
 }

@@ -10,15 +10,10 @@ import { createSessionContextExtractor, type ExtractorNeeds } from "./model-extr
 let server: Server | undefined;
 afterEach(() => server?.close().closeAllConnections());
 
-/** Ports above serve as file locks. */
 async function listen(listener: RequestListener): Promise<string> {
-  for (;;) {
-    server = createServer(listener).listen(0, "127.0.0.1");
-    await once(server, "listening");
-    const { port } = server.address() as AddressInfo;
-    if (port < 49_152) return `http://127.0.0.1:${port}`;
-    server.close();
-  }
+  server = createServer(listener).listen(0, "127.0.0.1");
+  await once(server, "listening");
+  return `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
 }
 
 interface Call {
