@@ -18,7 +18,8 @@ export const BROWSERS = [
 /** What the machine must offer: any one of `names`, found in the Debian package `package`. */
 const PROGRAMS = {
   git: { names: ["git"], package: "git" },
-  browser: { names: BROWSERS, package: "chromium" },
+  // Elsewhere the application itself knows where to look.
+  browser: { names: BROWSERS, package: "chromium", platform: "linux" },
   sandbox: { names: ["bwrap"], package: "bubblewrap", platform: "linux" },
 };
 

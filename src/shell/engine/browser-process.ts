@@ -23,12 +23,37 @@ const NAMES = [
   ...["google-chrome-beta", "google-chrome-unstable", "microsoft-edge-beta", "microsoft-edge-dev"],
 ];
 
-export function findBrowser(environment: NodeJS.ProcessEnv): string | undefined {
+export function findBrowser(
+  environment: NodeJS.ProcessEnv,
+  platform: string = process.platform,
+): string | undefined {
   const wanted = environment.VORQ_BROWSER_BIN;
   if (wanted) return isProgram(wanted) ? wanted : undefined;
   const folders = (environment.PATH ?? "").split(delimiter).filter(Boolean);
-  const found = NAMES.flatMap((name) => folders.map((folder) => join(folder, name))).filter(isProgram);
+  const inPath = NAMES.flatMap((name) => folders.map((folder) => join(folder, name)));
+  const found = [...inPath, ...usualPlaces(environment, platform)].filter(isProgram);
   return found.find((program) => snapOf(program) === undefined) ?? found[0];
+}
+
+/** On macOS and Windows, browsers are not in the search path. */
+function usualPlaces(environment: NodeJS.ProcessEnv, platform: string): string[] {
+  const inFolders = (folders: (string | undefined)[], programs: string[]) =>
+    programs.flatMap((program) => folders.flatMap((folder) => (folder ? join(folder, program) : [])));
+  if (platform === "darwin") {
+    const names = ["Chromium", "Google Chrome", "Microsoft Edge"];
+    const programs = names.map((name) => `Applications/${name}.app/Contents/MacOS/${name}`);
+    return inFolders([environment.HOME, "/"], programs);
+  }
+  if (platform !== "win32") return [];
+  const { LOCALAPPDATA, ProgramFiles, "ProgramFiles(x86)": olderPrograms } = environment;
+  return inFolders(
+    [ProgramFiles, olderPrograms, LOCALAPPDATA],
+    [
+      "Chromium/Application/chrome.exe",
+      "Google/Chrome/Application/chrome.exe",
+      "Microsoft/Edge/Application/msedge.exe",
+    ],
+  );
 }
 
 /** A browser installed as a snap can't write to hidden folders in the home folder, only to its own folder there. */

@@ -1,7 +1,7 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { request } from "node:http";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { PassThrough } from "node:stream";
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { startShell } from "../shell.ts";
@@ -210,6 +210,16 @@ it("finds a browser that goes by the name of its channel, rather than one from a
   symlinkSync(process.execPath, program);
   expect(findBrowser({ PATH: folder })).toBe(program);
   expect(snapFolder(program, {})).toBeUndefined();
+});
+
+it.each([
+  ["darwin", "HOME", "Applications/Chromium.app/Contents/MacOS/Chromium"],
+  ["win32", "ProgramFiles(x86)", "Microsoft/Edge/Application/msedge.exe"],
+])("finds the browser where %s has it", (platform, variable, path) => {
+  const program = join(folder, path);
+  mkdirSync(dirname(program), { recursive: true });
+  writeFileSync(program, "", { mode: 0o755 });
+  expect(findBrowser({ PATH: "", [variable]: folder }, platform)).toBe(program);
 });
 
 it.runIf(process.platform === "linux")("says why no window can be opened", async () => {
