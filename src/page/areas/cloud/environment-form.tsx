@@ -13,6 +13,7 @@ import { Field, ValueInput } from "../../ui/forms/field.tsx";
 import { useKeptForm } from "../../ui/forms/kept-form.ts";
 import { expectOwnNames } from "../../ui/forms/own-names.ts";
 import { PageTop } from "../../ui/forms/page-top.tsx";
+import { savedWith } from "../../ui/forms/saved-with.ts";
 import { UnsavedNote } from "../../ui/forms/unsaved-note.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
@@ -88,12 +89,7 @@ export function EnvironmentForm({ environment, close }: FormProps) {
     if (isDone) leave();
   };
   return (
-    <form
-      onSubmit={(event) => {
-        event.preventDefault();
-        void andLeave(save);
-      }}
-    >
+    <form {...savedWith(() => andLeave(save), isBusy)}>
       <PageTop title={environment?.name ?? texts.newEnvironment()} up={{ title: texts.cloud(), go: close }} />
       <UnsavedNote isUnsaved={isUnsaved} />
       <h2>{texts.general()}</h2>

@@ -169,3 +169,15 @@ export const settings = record({
   answers: usual,
   later: [shellAfter(0, { kind: "intent", intent: { kind: "tab", tab: "settings", page: "cloud" } })],
 });
+
+/** The cloud takes its time to save an environment: until `save()` is called. */
+export const saving = record({
+  ...settings,
+  answers: {
+    ...settings.answers,
+    "app/environments/save": async () => {
+      await new Promise((save) => Object.assign(globalThis, { save }));
+      return { ok: true, environment };
+    },
+  },
+});

@@ -11,6 +11,7 @@ import { Field, Pick, TextField, ValueInput } from "../../ui/forms/field.tsx";
 import { useKeptForm } from "../../ui/forms/kept-form.ts";
 import { expectOwnNames } from "../../ui/forms/own-names.ts";
 import { PageTop } from "../../ui/forms/page-top.tsx";
+import { savedWith } from "../../ui/forms/saved-with.ts";
 import { UnsavedNote } from "../../ui/forms/unsaved-note.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
@@ -102,14 +103,7 @@ function LoadedForm({ stored, ...props }: FormProps & { stored: Draft }) {
     if (isSaved) leave(done);
   };
   return (
-    <form
-      ref={form}
-      class="connector-form"
-      onSubmit={(event) => {
-        event.preventDefault();
-        void save();
-      }}
-    >
+    <form ref={form} class="connector-form" {...savedWith(save, isBusy)}>
       <Head {...props} />
       <UnsavedNote isUnsaved={isUnsaved} />
       {offered.length > 0 && (

@@ -15,6 +15,7 @@ import { minuteClock } from "../../ui/clock.ts";
 import { Field, Pick, Toggle } from "../../ui/forms/field.tsx";
 import { isFormKept, useKeptForm } from "../../ui/forms/kept-form.ts";
 import { PageTop } from "../../ui/forms/page-top.tsx";
+import { savedWith } from "../../ui/forms/saved-with.ts";
 import { Icon } from "../../ui/icons.tsx";
 import { Mark } from "../../ui/mark.tsx";
 import { Question } from "../../ui/surfaces/dialog.tsx";
@@ -247,10 +248,9 @@ function TextForm({ name, keptAs, text: before = "", isBusy, save, cancel, child
   const isUnchanged = text.trim() === "" || text.trim() === before;
   return (
     <form
-      onSubmit={async (event) => {
-        event.preventDefault();
+      {...savedWith(async () => {
         if (!isUnchanged && (await save(text.trim()))) forget();
-      }}
+      }, isBusy)}
     >
       <textarea
         rows={2}
@@ -258,8 +258,6 @@ function TextForm({ name, keptAs, text: before = "", isBusy, save, cancel, child
         placeholder={texts.placeholder()}
         maxLength={PROJECT_MEMORY_MAX_TEXT_LENGTH}
         value={text}
-        // What is written now would go with the text that is being saved.
-        readOnly={isBusy}
         onInput={(event) => change({ text: event.currentTarget.value })}
       />
       <div class="actions">

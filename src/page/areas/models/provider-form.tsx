@@ -10,6 +10,7 @@ import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { Field, TextField } from "../../ui/forms/field.tsx";
 import { useKeptForm } from "../../ui/forms/kept-form.ts";
+import { savedWith } from "../../ui/forms/saved-with.ts";
 import { UnsavedNote } from "../../ui/forms/unsaved-note.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
@@ -48,14 +49,7 @@ export function ProviderForm({ provider, saved, cancel }: FormProps) {
       saved(providers);
     });
   return (
-    <form
-      ref={form}
-      class="provider-form"
-      onSubmit={(event) => {
-        event.preventDefault();
-        void save();
-      }}
-    >
+    <form ref={form} class="provider-form" {...savedWith(save, isBusy)}>
       <UnsavedNote isUnsaved={isUnsaved} />
       <TextField label={texts.name()} value={draft.name} change={(name) => change({ name })} />
       <TextField

@@ -4,6 +4,7 @@ import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { Field } from "../../ui/forms/field.tsx";
 import { useKeptForm } from "../../ui/forms/kept-form.ts";
+import { savedWith } from "../../ui/forms/saved-with.ts";
 import { UnsavedNote } from "../../ui/forms/unsaved-note.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Mark } from "../../ui/mark.tsx";
@@ -30,12 +31,7 @@ export function Configuration({ plugin }: { plugin: PluginInfo }) {
     if (await run(() => host.request("plugins/configure", { id: plugin.id, values: typed }))) forget();
   };
   return (
-    <form
-      onSubmit={(event) => {
-        event.preventDefault();
-        void save();
-      }}
-    >
+    <form {...savedWith(save, isBusy)}>
       <h2>{texts.configuration()}</h2>
       <UnsavedNote isUnsaved={isUnsaved} />
       {fields.map((field) => (

@@ -2,6 +2,7 @@ import { useId, useLayoutEffect, useRef, useState } from "preact/hooks";
 import type { MarketplaceInfo } from "../../../shared/plugins/plugin-settings.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
+import { savedWith } from "../../ui/forms/saved-with.ts";
 import { TaskRow } from "../../ui/forms/task-row.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { Mark } from "../../ui/mark.tsx";
@@ -72,12 +73,7 @@ function AddForm({ close }: { close: () => void }) {
     if (await run(() => host.request("plugins/marketplace/add", { source }))) close();
   };
   return (
-    <form
-      onSubmit={(event) => {
-        event.preventDefault();
-        void add();
-      }}
-    >
+    <form {...savedWith(add, isBusy)}>
       <div class="field">
         <span id={id}>{texts.address()}</span>
         <input

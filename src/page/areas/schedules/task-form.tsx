@@ -6,6 +6,7 @@ import { Failure, useAction } from "../../ui/action.tsx";
 import { Field, Toggle } from "../../ui/forms/field.tsx";
 import { useKeptForm } from "../../ui/forms/kept-form.ts";
 import { PageTop } from "../../ui/forms/page-top.tsx";
+import { savedWith } from "../../ui/forms/saved-with.ts";
 import { UnsavedNote } from "../../ui/forms/unsaved-note.tsx";
 import { Question } from "../../ui/surfaces/dialog.tsx";
 import { PlaceChoice } from "./place-choice.tsx";
@@ -66,12 +67,7 @@ export function TaskForm({ list, known }: FormProps) {
     if (!known) prompt.current?.focus();
   }, []);
   return (
-    <form
-      onSubmit={(event) => {
-        event.preventDefault();
-        void save();
-      }}
-    >
+    <form {...savedWith(save, isBusy)}>
       <PageTop title={known?.name ?? texts.add()} up={{ title: texts.title(), go: leave }} />
       <UnsavedNote isUnsaved={isUnsaved} />
       {known?.completedAt !== undefined && <p class="dim lead">{texts.isDone()}</p>}

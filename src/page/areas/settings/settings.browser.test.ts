@@ -195,6 +195,19 @@ test("a preference of the project is written, changed and taken away", async () 
   await page.context().close();
 });
 
+test("a form takes no text while it is being saved: it would be gone with the form", async () => {
+  const page = await openPage(browser, folder, "cloud/saving");
+  await page.getByRole("button", { name: "Novo ambiente" }).click();
+  await page.getByRole("textbox", { name: "Nome" }).fill("Loja");
+  await page.keyboard.press("Enter");
+  const script = page.getByRole("textbox", { name: /^Script/ });
+  await script.pressSequentially("npm ci");
+  expect(await script.inputValue()).toBe("");
+  await page.evaluate("save()");
+  await page.getByRole("heading", { name: "Ambientes" }).waitFor();
+  await page.context().close();
+});
+
 test("a subagent that is being written is there again after a look elsewhere and a reload", async () => {
   const page = await openPage(browser, folder, "subagents/everywhere");
   const instructions = page.getByRole("textbox", { name: "Instruções" });

@@ -7,6 +7,7 @@ import { useAction } from "../../ui/action.tsx";
 import { Field, Pick, TextField, Toggle } from "../../ui/forms/field.tsx";
 import { useKeptForm } from "../../ui/forms/kept-form.ts";
 import { PageTop } from "../../ui/forms/page-top.tsx";
+import { savedWith } from "../../ui/forms/saved-with.ts";
 import { UnsavedNote } from "../../ui/forms/unsaved-note.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { Dialog } from "../../ui/surfaces/dialog.tsx";
@@ -53,14 +54,7 @@ export function SubagentForm({ known, draft, folder, offered, changed, close }: 
   };
   const reload = () => run(async () => kept.forget());
   return (
-    <form
-      ref={form}
-      class="subagents"
-      onSubmit={(event) => {
-        event.preventDefault();
-        void save();
-      }}
-    >
+    <form ref={form} class="subagents" {...savedWith(save, isBusy)}>
       <PageTop title={known?.name ?? texts.add()} up={{ title: texts.title(), go: () => void close() }}>
         <span id={label} class="hidden-text">
           {known?.name ?? texts.add()}
