@@ -12,13 +12,12 @@ import type {
   WindowOptions,
 } from "../contract.ts";
 import { type Frame, NO_TABS } from "../frame/frame.ts";
-import type { Question } from "../frame/overlays.ts";
 import { Listeners } from "../listeners.ts";
 import type { ChannelTable } from "../pages/channels.ts";
 import { guardFileDialog } from "../pages/file-dialogs.ts";
-import type { PageQuestion } from "../pages/navigation-report.ts";
 import { ShellPage } from "../pages/shell-page.ts";
 import { Tab } from "../tabs/tab.ts";
+import { closingQuestion, questionOfPage } from "./questions.ts";
 
 /** What a window needs from the shell that opens it. */
 export interface WindowHost {
@@ -65,7 +64,7 @@ export class Window implements ShellWindow {
   #maximized = false;
   /** Whether the application is closing the window, which then needs no "close" event. */
   #closing = false;
-  #asksToClose = false;
+  #isAsking = false;
   #blurTimer: NodeJS.Timeout | undefined;
   #sizeTimer: NodeJS.Timeout | undefined;
   /** The queue of commands to the browser's window. */
@@ -174,32 +173,22 @@ export class Window implements ShellWindow {
   }
 
   async mayClose(): Promise<boolean> {
-    if (this.#asksToClose) return false;
-    this.#asksToClose = true;
+    if (this.#isAsking) return false;
+    this.#isAsking = true;
     try {
       const sites = await this.#unsavedSites();
       return sites.length === 0 || (await this.#mayLose(sites));
     } finally {
-      this.#asksToClose = false;
+      this.#isAsking = false;
     }
   }
 
   /** Asks once for all tabs. */
   async #mayLose(sites: readonly string[]): Promise<boolean> {
-    const say = (inPortuguese: string, inEnglish: string) =>
-      this.#host.portuguese() ? inPortuguese : inEnglish;
     this.restore();
     this.focus();
-    const question = {
-      title: say("Sair mesmo assim?", "Leave anyway?"),
-      text: say(
-        `O que você escreveu nestas páginas pode se perder: ${sites.join(", ")}`,
-        `What you wrote in these pages may be lost: ${sites.join(", ")}`,
-      ),
-      accept: say("Sair", "Leave"),
-      cancel: say("Ficar", "Stay"),
-    };
     // If the window closes meanwhile, the pages are gone.
+    const question = closingQuestion(sites, this.#host.portuguese());
     const answer = await this.#frame?.overlays.ask(question, this.#host.theme.dark).catch(() => "");
     return answer !== null;
   }
@@ -218,7 +207,7 @@ export class Window implements ShellWindow {
       onFocus: () => this.#settleFocus(),
       onKey: this.#host.onKey,
       ask: (question, isRepeated) => {
-        const drawn = drawnQuestion(question, isRepeated, this.#host.portuguese());
+        const drawn = questionOfPage(question, isRepeated, this.#host.portuguese());
         return this.#frame?.overlays.ask(drawn, this.#host.theme.dark) ?? Promise.resolve(null);
       },
     });
@@ -428,67 +417,6 @@ export class Window implements ShellWindow {
       if (frame && life === this.#life) await step(frame).catch(() => {});
     });
   }
-}
-
-function drawnQuestion(
-  { kind, site, text, field }: PageQuestion,
-  isRepeated: boolean,
-  portuguese: boolean,
-): Question {
-  const say = (inPortuguese: string, inEnglish: string) => (portuguese ? inPortuguese : inEnglish);
-  // The way out of a page that asks without end.
-  const silence = isRepeated && { silence: say("Não perguntar mais", "Don't ask again") };
-  if (kind === "beforeunload") {
-    return {
-      title: say(`Sair de ${site}?`, `Leave ${site}?`),
-      text: say(
-        "O que você escreveu nesta página pode se perder.",
-        "What you wrote in this page may be lost.",
-      ),
-      accept: say("Sair", "Leave"),
-      cancel: say("Ficar", "Stay"),
-    };
-  }
-  if (kind === "resend") {
-    return {
-      title: say("Enviar o formulário de novo?", "Send the form again?"),
-      text: say(
-        `Esta página de ${site} veio de um formulário. Recarregar repete o que ele fez, como uma compra.`,
-        `This page of ${site} came from a form. Reloading repeats what it did, such as a purchase.`,
-      ),
-      accept: say("Enviar de novo", "Send again"),
-      cancel: say("Cancelar", "Cancel"),
-    };
-  }
-  if (kind === "login") {
-    return {
-      title: say(`Entrar em ${site}`, `Sign in to ${site}`),
-      text: "",
-      login: { name: say("Nome de usuário", "User name"), password: say("Senha", "Password") },
-      accept: say("Entrar", "Sign in"),
-      cancel: say("Cancelar", "Cancel"),
-      ...silence,
-    };
-  }
-  if (kind === "download") {
-    return {
-      title: say("O arquivo não foi baixado", "The file wasn't downloaded"),
-      text: say(
-        "Aqui só se veem páginas. Para baixar o arquivo, abra esta página no seu navegador.",
-        "Pages can only be looked at here. To download the file, open this page in your browser.",
-      ),
-      accept: "OK",
-      ...(isRepeated && { silence: say("Não avisar mais", "Don't tell me again") }),
-    };
-  }
-  return {
-    title: `${site} ${say("diz", "says")}`,
-    text,
-    ...(kind === "prompt" && { field }),
-    accept: "OK",
-    ...(kind !== "alert" && { cancel: say("Cancelar", "Cancel") }),
-    ...silence,
-  };
 }
 
 function centred(

@@ -1,0 +1,83 @@
+import type { Question } from "../frame/overlays.ts";
+import type { PageQuestion } from "../pages/navigation-report.ts";
+
+// The words of the questions that stand over a window.
+
+const inLanguage = (portuguese: boolean) => (inPortuguese: string, inEnglish: string) =>
+  portuguese ? inPortuguese : inEnglish;
+
+/** Whether the window may close, although text in the tabs with these sites may be lost. */
+export function closingQuestion(sites: readonly string[], portuguese: boolean): Question {
+  const say = inLanguage(portuguese);
+  return {
+    title: say("Sair mesmo assim?", "Leave anyway?"),
+    text: say(
+      `O que você escreveu nestas páginas pode se perder: ${sites.join(", ")}`,
+      `What you wrote in these pages may be lost: ${sites.join(", ")}`,
+    ),
+    accept: say("Sair", "Leave"),
+    cancel: say("Ficar", "Stay"),
+  };
+}
+
+/** A question of the page in a tab, or about leaving that page. */
+export function questionOfPage(
+  { kind, site, text, field }: PageQuestion,
+  isRepeated: boolean,
+  portuguese: boolean,
+): Question {
+  const say = inLanguage(portuguese);
+  // The way out of a page that asks without end.
+  const silence = isRepeated && { silence: say("Não perguntar mais", "Don't ask again") };
+  if (kind === "beforeunload") {
+    return {
+      title: say(`Sair de ${site}?`, `Leave ${site}?`),
+      text: say(
+        "O que você escreveu nesta página pode se perder.",
+        "What you wrote in this page may be lost.",
+      ),
+      accept: say("Sair", "Leave"),
+      cancel: say("Ficar", "Stay"),
+    };
+  }
+  if (kind === "resend") {
+    return {
+      title: say("Enviar o formulário de novo?", "Send the form again?"),
+      text: say(
+        `Esta página de ${site} veio de um formulário. Recarregar repete o que ele fez, como uma compra.`,
+        `This page of ${site} came from a form. Reloading repeats what it did, such as a purchase.`,
+      ),
+      accept: say("Enviar de novo", "Send again"),
+      cancel: say("Cancelar", "Cancel"),
+    };
+  }
+  if (kind === "login") {
+    return {
+      title: say(`Entrar em ${site}`, `Sign in to ${site}`),
+      text: "",
+      login: { name: say("Nome de usuário", "User name"), password: say("Senha", "Password") },
+      accept: say("Entrar", "Sign in"),
+      cancel: say("Cancelar", "Cancel"),
+      ...silence,
+    };
+  }
+  if (kind === "download") {
+    return {
+      title: say("O arquivo não foi baixado", "The file wasn't downloaded"),
+      text: say(
+        "Aqui só se veem páginas. Para baixar o arquivo, abra esta página no seu navegador.",
+        "Pages can only be looked at here. To download the file, open this page in your browser.",
+      ),
+      accept: "OK",
+      ...(isRepeated && { silence: say("Não avisar mais", "Don't tell me again") }),
+    };
+  }
+  return {
+    title: `${site} ${say("diz", "says")}`,
+    text,
+    ...(kind === "prompt" && { field }),
+    accept: "OK",
+    ...(kind !== "alert" && { cancel: say("Cancelar", "Cancel") }),
+    ...silence,
+  };
+}
