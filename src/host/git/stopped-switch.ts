@@ -21,7 +21,10 @@ export async function takeBackSwitch(dir: string, branch: string, began: number)
   if (!repository) return;
   const { root, gitDir } = repository;
   const ofBranch = join(gitDir, `stopped-switch-${process.pid}`);
-  const git = async (args: readonly string[], { index, input }: { index?: string; input?: string } = {}) => {
+  const git = async (
+    args: readonly string[],
+    { index, input }: { index?: string; input?: readonly string[] } = {},
+  ) => {
     const run = await runGit(args, root, {
       ...{ timeoutMs: UNDO_TIMEOUT_MS, chosen: true },
       ...(index !== undefined && { environment: { GIT_INDEX_FILE: index } }),
@@ -65,7 +68,7 @@ export async function takeBackSwitch(dir: string, branch: string, began: number)
     const gone = changes.filter(
       ({ status, path }) => status !== "A" && !statusOf(root, path) && hasChanged(root, path, began),
     );
-    const input = [...replaced, ...gone.map(({ path }) => path)].map((path) => `${path}\0`).join("");
+    const input = [...replaced, ...gone.map(({ path }) => path)];
     await git(["checkout-index", "--force", "--index", "-z", "--stdin"], { input });
   } finally {
     await rm(ofBranch, { force: true });

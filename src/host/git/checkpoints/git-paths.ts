@@ -52,7 +52,7 @@ export async function ignoredPaths(
   const ask = async (some: readonly string[]): Promise<readonly string[]> => {
     if (some.length === 0) return [];
     // This command has no option for literal paths; "./" keeps a leading ":" from having a meaning.
-    const input = some.map((path) => `./${path}\0`).join("");
+    const input = some.map((path) => `./${path}`);
     const result = await runGit(["check-ignore", "--no-index", "--stdin", "-z"], root, {
       environment,
       input,

@@ -1,17 +1,20 @@
+import { createHash, randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { join } from "node:path";
+import { chmod, mkdir, rename, rm, stat, writeFile } from "node:fs/promises";
+import { dirname, join } from "node:path";
 import { promisify } from "node:util";
-import { inflate } from "node:zlib";
+import { deflate, inflate } from "node:zlib";
 import { readBoundedFile } from "../../files/bounded-read.ts";
-import { repositoryFolders } from "../repository.ts";
+import { type RepositoryFolders, repositoryFolders } from "../repository.ts";
 
+// Objects of git that lie in files of their own, as new ones do. They are read and written as git does it, but git itself
+// is not started, since each start holds up the whole host.
+
+const AUTHOR = "vorq <checkpoint@vorq.local>";
 const MAX_PACKED_BYTES = 1024 * 1024;
 const MAX_BYTES = 16 * MAX_PACKED_BYTES;
 
-/**
- * What git has stored under this id, with its kind and size before a NUL character. Undefined when that doesn't lie in a
- * small file of its own, as new snapshots do. Git itself is not started, since each start holds up the whole host.
- */
+/** The object with its kind and size before a NUL character. Undefined when it doesn't lie in a small file of its own. */
 export async function looseObject(root: string, id: string): Promise<string | undefined> {
   const file = await fileOf(root, id);
   if (!file) return undefined;
@@ -34,6 +37,40 @@ export async function looseTree(root: string, id: string): Promise<string | unde
 async function fileOf(root: string, id: string): Promise<string | undefined> {
   const repository = await repositoryFolders(root);
   if (!repository || !/^[0-9a-f]{40,64}$/.test(id)) return undefined;
-  const file = join(repository.commonGitDir, "objects", id.slice(0, 2), id.slice(2));
+  const file = objectFile(repository.commonGitDir, id);
   return existsSync(file) ? file : undefined;
+}
+
+/** Where git keeps the object as long as it isn't packed. */
+export const objectFile = (commonGitDir: string, id: string) =>
+  join(commonGitDir, "objects", id.slice(0, 2), id.slice(2));
+
+/** Writes a commit without parents, and answers its id. */
+export async function writeCommit(
+  { commonGitDir }: RepositoryFolders,
+  tree: string,
+  message: string,
+): Promise<string> {
+  const by = `${AUTHOR} ${Math.floor(Date.now() / 1000)} +0000`;
+  const text = Buffer.from(`tree ${tree}\nauthor ${by}\ncommitter ${by}\n\n${message}`);
+  const object = Buffer.concat([Buffer.from(`commit ${text.length}\0`), text]);
+  const digest = createHash(tree.length === 40 ? "sha1" : "sha256");
+  const id = digest.update(object).digest("hex");
+  const file = objectFile(commonGitDir, id);
+  const folder = dirname(file);
+  // The same files were stored within this second. Some systems don't replace files that nobody may write to.
+  if (existsSync(file)) return id;
+  // A repository that several people share has its rights on the folder of all objects.
+  if (await mkdir(folder, { recursive: true }))
+    await chmod(folder, (await stat(dirname(folder))).mode & 0o7777);
+  // Git removes files with such names if they are left over.
+  const unfinished = join(folder, `tmp_obj_${randomUUID()}`);
+  try {
+    await writeFile(unfinished, await promisify(deflate)(object), { flag: "wx", mode: 0o444, flush: true });
+    await rename(unfinished, file);
+  } catch (error) {
+    await rm(unfinished, { force: true });
+    throw error;
+  }
+  return id;
 }

@@ -13,8 +13,8 @@ const FILE_COST = 4096;
 export const SMALL_BYTES = 1024 * 1024;
 const NEARLY_ALL = 0.9;
 /** Of the folders that are left out, at most so many files of at most this size are taken all the same. */
-const MAX_NOTES = 1000;
-const NOTE_BYTES = 65_536;
+const MAX_SMALLEST = 1000;
+const SMALLEST_BYTES = 65_536;
 
 /**
  * The folders and files to leave out, so that the other new files stay within the limit: as few as possible, and no
@@ -56,11 +56,11 @@ export function tooHeavy(sizes: ReadonlyMap<string, number>, limit: number): str
 }
 
 /** The smallest files in what is left out: they are the likeliest to have been written by hand. */
-export const notesIn = (leftOut: ReadonlySet<string>, sizes: ReadonlyMap<string, number>): string[] =>
+export const smallestIn = (leftOut: ReadonlySet<string>, sizes: ReadonlyMap<string, number>): string[] =>
   [...sizes]
-    .filter(([path, size]) => size <= NOTE_BYTES && !isFolderName(path) && isLeftOut(path, leftOut))
+    .filter(([path, size]) => size <= SMALLEST_BYTES && !isFolderName(path) && isLeftOut(path, leftOut))
     .sort(([, one], [, other]) => one - other)
-    .slice(0, MAX_NOTES)
+    .slice(0, MAX_SMALLEST)
     .map(([path]) => path);
 
 export const isFolderName = (place: string) => place.endsWith("/");

@@ -50,8 +50,7 @@ export async function takeOut(
   const plain = await plainGitFolder(repository).catch((error) => log("checkpoint", errorMessage(error)));
   if (!plain) return false;
   const { folder, environment } = plain;
-  const input = paths.map((path) => `${path}\0`).join("");
-  const taken = await git(["update-index", "--force-remove", "-z", "--stdin"], { input, environment });
+  const taken = await git(["update-index", "--force-remove", "-z", "--stdin"], { input: paths, environment });
   await rm(folder, { recursive: true, force: true }).catch(() => {});
   return taken.ok;
 }
@@ -118,11 +117,10 @@ export async function storeOwnBytes(
   const plain = await plainGitFolder(repository).catch((error) => log("checkpoint", errorMessage(error)));
   if (!plain) return [];
   const { folder, environment } = plain;
-  const listOf = (names: readonly string[]) => ({ input: names.map((name) => `${name}\0`).join("") });
   try {
     const out = join(folder, "files/");
     const checkOut = [...withoutIdleFilters(settings), "checkout-index", `--prefix=${out}`, "-z", "--stdin"];
-    if ((await git(checkOut, listOf(files))).timedOut) return [];
+    if ((await git(checkOut, { input: files })).timedOut) return [];
     const changed: string[] = [];
     for (let place = 0; place < files.length; place += READ_AT_ONCE) {
       const some = files.slice(place, place + READ_AT_ONCE);
@@ -134,7 +132,7 @@ export async function storeOwnBytes(
     }
     if (changed.length === 0) return [];
     if (refused.length > 0) {
-      await git(["update-index", "--add", "--replace", "-z", "--stdin"], { ...listOf(refused), environment });
+      await git(["update-index", "--add", "--replace", "-z", "--stdin"], { input: refused, environment });
     }
     const add = [
       "--literal-pathspecs",
@@ -143,7 +141,7 @@ export async function storeOwnBytes(
       "--pathspec-from-file=-",
       "--pathspec-file-nul",
     ];
-    const added = await git(add, { ...listOf(changed), environment });
+    const added = await git(add, { input: changed, environment });
     // While git writes trees, it compares files that have just changed with the index: here as they are.
     return added.ok && (await git(["write-tree"], { environment })).ok ? changed : [];
   } finally {

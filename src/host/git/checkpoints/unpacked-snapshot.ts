@@ -35,7 +35,11 @@ export async function unpackSnapshot(
   const { folder, environment: plain } = await plainGitFolder(repository);
   const [out, empty] = [join(folder, "files/"), join(folder, "empty")];
   const own = new Set(ownBytes);
-  const git = (args: readonly string[], environment: Readonly<Record<string, string>>, input = "") => {
+  const git = (
+    args: readonly string[],
+    environment: Readonly<Record<string, string>>,
+    input: readonly string[] = [],
+  ) => {
     const usual = { GIT_INDEX_FILE: join(folder, "index"), GIT_ASKPASS: "" };
     return runGit([...configured, ...args], repository.root, {
       timeoutMs: WRITE_TIMEOUT_MS,
@@ -56,9 +60,8 @@ export async function unpackSnapshot(
       for (const isOwn of [false, true]) {
         const some = paths.filter((path) => own.has(path) === isOwn);
         if (some.length === 0 || !last.ok) continue;
-        const names = some.map((path) => `${path}\0`).join("");
         const checkOut = ["checkout-index", "--force", `--prefix=${out}`, "-z", "--stdin"];
-        last = await git(checkOut, { ...environment, ...(isOwn ? plain : withItsRules) }, names);
+        last = await git(checkOut, { ...environment, ...(isOwn ? plain : withItsRules) }, some);
       }
       // Some may be cut off, and the disk may be full.
       if (!last.ok) await rm(out, { recursive: true, force: true }).catch(() => {});

@@ -14,19 +14,19 @@ import type { GitResult } from "../command/git-result.ts";
 import { runGit } from "../command/run-git.ts";
 import { ownFiltersOff, type RepositoryFolders } from "../repository.ts";
 import { addAll, refusedFiles } from "./add-files.ts";
+import { objectFile, writeCommit } from "./loose-objects.ts";
 import {
   isFolderName,
   isLeftOut,
   MAX_NEW_BYTES,
-  notesIn,
   passingOver,
   SMALL_BYTES,
+  smallestIn,
   tooHeavy,
 } from "./new-files.ts";
 import { convertibleFiles, type IndexedGit, MAX_COPIED_BYTES, storeOwnBytes, takeOut } from "./own-bytes.ts";
 import { excludedNow, KEEPS_LINKS, type StoringRules, texts, withNotes } from "./snapshot-notes.ts";
 import { removeAbandoned, removeUnfinished } from "./unfinished-files.ts";
-import { writeCommit } from "./write-commit.ts";
 
 export const CAPTURE_TIMEOUT_MS = 30_000;
 const SHORTEST_TIMEOUT_MS = 2000;
@@ -138,7 +138,7 @@ async function commit(
   const excluded = excludedNow(repository);
   const text = withNotes(message, { storedWith, ownBytes: ownBytes ?? [], leftOut, excluded, ownersOnly });
   try {
-    return { tree, commit: await writeCommit(join(repository.commonGitDir, "objects"), tree, text) };
+    return { tree, commit: await writeCommit(repository, tree, text) };
   } catch (error) {
     return failed("commit-tree", { stderr: errorMessage(error) });
   }
@@ -223,15 +223,17 @@ async function takeKept(
     else for (const folder of foldersAbove(path)) folders.add(folder);
   }
   if (changed.size > 0) {
-    const input = [...changed].map((path) => `${path}\0`).join("");
-    const updated = await git(["update-index", "--add", "--remove", "--replace", "-z", "--stdin"], { input });
+    const update = ["update-index", "--add", "--remove", "--replace", "-z", "--stdin"];
+    const updated = await git(update, { input: [...changed] });
     if (!updated.ok) return null;
   }
   const ownBytes = kept.ownBytes && [
     ...kept.ownBytes.filter((path) => !changed.has(path)),
     ...(await storeOwnBytes(repository, git, [...changed])),
   ];
-  const isSame = changed.size === 0 && heavy.size === 0 && last && stands(repository, last.commit);
+  // A packed commit is made again.
+  const stands = last && existsSync(objectFile(repository.commonGitDir, last.commit));
+  const isSame = changed.size === 0 && heavy.size === 0 && stands;
   return {
     ...kept,
     leftOut: [...leftOut, ...heavy],
@@ -241,11 +243,6 @@ async function takeKept(
     ...(last && { changed: { since: last.commit, paths: [...changed], created: [...created.keys()] } }),
     ...(isSame && { last }),
   };
-}
-
-/** Whether git still has the commit as a single file. False for a packed one too, which is then made again. */
-function stands({ commonGitDir }: RepositoryFolders, commit: string): boolean {
-  return existsSync(join(commonGitDir, "objects", commit.slice(0, 2), commit.slice(2)));
 }
 
 async function beginAnew(
@@ -369,16 +366,14 @@ async function prepareIndex(
   if (listed.stdoutTruncated && heavyFolders.length > 0)
     return prepareIndex(repository, git, [...passedOver, ...heavyFolders]);
   for (const place of heavy) large.add(place);
-  const input = marked.map((path) => `${path}\0`).join("");
   for (const mark of marked.length > 0 ? ["--no-skip-worktree", "--no-assume-unchanged"] : []) {
-    await git(["update-index", mark, "-z", "--stdin"], { input });
+    await git(["update-index", mark, "-z", "--stdin"], { input: marked });
   }
-  const notes = new Set(notesIn(large, sizes));
-  if (notes.size > 0) {
-    const list = [...notes].map((path) => `${path}\0`).join("");
-    await git(["update-index", "--add", "--remove", "-z", "--stdin"], { input: list });
+  const small = new Set(smallestIn(large, sizes));
+  if (small.size > 0) {
+    await git(["update-index", "--add", "--remove", "-z", "--stdin"], { input: [...small] });
   }
-  const taken = (path: string) => notes.has(path) || !isLeftOut(path, large);
+  const taken = (path: string) => small.has(path) || !isLeftOut(path, large);
   const folders = new Set([...sizes.keys()].filter(taken).flatMap(foldersAbove));
   return { large, ownersOnly: ownersOnly.filter(taken), folders, hasRules };
 }

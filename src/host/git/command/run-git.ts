@@ -29,8 +29,8 @@ export interface GitRunOptions {
   truncateStdout?: boolean;
   /** Git prints lines of files, which may be in another encoding than git's own words. */
   printsFiles?: boolean;
-  /** Text for git's standard input. */
-  input?: string;
+  /** What git reads. Of a list, such as of paths, each text ends with a NUL character, as `-z` expects it. */
+  input?: string | readonly string[];
   /** The person has requested this action, so the repository's hooks and remotes may run. */
   chosen?: boolean;
   /**
@@ -214,7 +214,9 @@ export async function runGit(
     outputs[1]?.on("data", take(stderr, false));
     // Git may end without reading its input; its exit status tells the result.
     git.stdin?.on("error", () => {});
-    if (options.input !== undefined) git.stdin?.end(options.input);
+    const { input } = options;
+    if (input !== undefined)
+      git.stdin?.end(typeof input === "string" ? input : input.map((text) => `${text}\0`).join(""));
 
     git.on("error", (error) => {
       if (git.pid !== undefined) return;

@@ -130,7 +130,7 @@ export async function prepareIndex(
   if (fromDisk.length > 0) {
     await git(worktree, ["update-index", "--add", "--remove", "--replace", "-z", "--stdin"], {
       index,
-      input: fromDisk.map((path) => `${path}\0`).join(""),
+      input: fromDisk,
       chosen: isChosen,
     });
   }
