@@ -38,37 +38,25 @@ const FAMILIES = {
 export type ToolFamily = (typeof FAMILIES)[keyof typeof FAMILIES] | "generic";
 
 // Names of symbols, drawn by the page and the tray.
-const ICONS: Record<string, string> = {
-  bash: "terminal",
-  execute: "terminal",
-  run_command: "terminal",
-  edit: "pencil",
-  write: "pencil",
-  patch: "pencil",
-  apply_patch: "pencil",
-  ast_edit: "pencil",
-  write_file: "pencil",
-  edit_file: "pencil",
+const ICONS: Readonly<Record<ToolFamily, string>> = {
+  shell: "terminal",
   read: "doc.text",
-  read_file: "doc.text",
-  glob: "magnifyingglass",
+  write: "pencil",
+  edit: "pencil",
   grep: "magnifyingglass",
-  search_files: "magnifyingglass",
-  glob_files: "folder.badge.questionmark",
+  glob: "magnifyingglass",
   list: "folder",
-  list_dir: "folder",
-  task: "cpu",
-  agent: "cpu",
-  subtask: "cpu",
   webfetch: "globe",
   websearch: "binoculars",
-  web_search: "binoculars",
-  skill: "puzzlepiece.extension",
-  todowrite: "checklist",
-  todoread: "checklist",
+  task: "cpu",
   todo: "checklist",
-  question: "questionmark.bubble",
+  skill: "puzzlepiece.extension",
+  generic: "wrench.and.screwdriver",
 };
+const OTHER_ICONS = new Map([
+  ["glob_files", "folder.badge.questionmark"],
+  ["question", "questionmark.bubble"],
+]);
 
 const PATH_KEYS = ["path", "file_path", "filePath", "file", "dir", "directory"];
 const COMMAND_KEYS = ["command", "cmd", "description"];
@@ -138,10 +126,10 @@ export function toolFamily(tool: string): ToolFamily {
   return Object.hasOwn(FAMILIES, name) ? FAMILIES[name as keyof typeof FAMILIES] : "generic";
 }
 
-export function toolIcon(tool: string): string {
-  const name = tool.toLowerCase();
-  return (Object.hasOwn(ICONS, name) && ICONS[name]) || "wrench.and.screwdriver";
-}
+/** Whether the tool changes the files that its call names. */
+export const changesFiles = (tool: string) => ["edit", "write"].includes(toolFamily(tool));
+
+export const toolIcon = (tool: string) => OTHER_ICONS.get(tool.toLowerCase()) ?? ICONS[toolFamily(tool)];
 
 /** The path in a call's arguments, unchanged; "" when there is none. */
 export const toolPath = (args: unknown) => firstText(args, PATH_KEYS);

@@ -1,9 +1,9 @@
+import { changesFiles } from "../../../shared/activity-texts/tool-texts.ts";
 import { INTERACTION_LIMITS } from "../../../shared/interactions/interaction-requests.ts";
 import { boundedUtf8Size } from "../../../shared/text/utf8-size.ts";
 import type { AnalyticsProperties } from "../events.ts";
 
 const MAX_CALLS = 1024;
-const EDIT_TOOLS = new Set(["ast_edit", "edit", "edit_file", "patch", "apply_patch", "write", "write_file"]);
 const SHELL_TOOLS = new Set(["bash", "shell", "exec", "execute", "command", "run_command", "terminal"]);
 
 interface ToolCall {
@@ -46,7 +46,7 @@ export class ToolCalls {
 
 function callFamily(name: string): ToolCall["family"] {
   const folded = name.trim().toLowerCase();
-  if (EDIT_TOOLS.has(folded)) return "edit";
+  if (changesFiles(folded)) return "edit";
   return SHELL_TOOLS.has(folded) ? "shell" : "other";
 }
 

@@ -1,10 +1,10 @@
+import { changesFiles } from "../../../shared/activity-texts/tool-texts.ts";
 import { INTERACTION_LIMITS } from "../../../shared/interactions/interaction-requests.ts";
 import { asArray, asNumber, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 import { capDetail, MAX_DETAIL_CONTENT, truncate } from "../../../shared/text/output-caps.ts";
 import { boundedUtf8Size } from "../../../shared/text/utf8-size.ts";
 import type { ToolDiffDetail } from "../../../shared/timeline/timeline-item.ts";
 
-const OMP_DIFF_TOOLS = ["edit", "edit_file", "patch", "apply_patch", "ast_edit", "write", "write_file"];
 /** For both sides of a diff together. */
 const OMP_TOOL_DIFF_DETAIL_BYTES = 524_288;
 /** How many unchanged characters stay at each side of a change in a long file. */
@@ -28,7 +28,7 @@ function partTexts(content: unknown): string {
 /** The change made by an editing tool: the first of its files whose texts are known and not too long. */
 export function toolDiffDetail(toolName: string, result: unknown): ToolDiffDetail | null {
   const details = asRecord(asRecord(result)?.details);
-  if (!details || !OMP_DIFF_TOOLS.includes(toolName.toLowerCase())) return null;
+  if (!details || !changesFiles(toolName)) return null;
   const path = asString(details.path) ?? asString(details.resolvedPath);
   const files = asArray(details.perFileResults) ?? [];
   for (const snapshot of files.length > 0 ? files : [details]) {
