@@ -2,7 +2,7 @@ import { isInsideProject } from "../../files/path-containment.ts";
 import { changedBetween, type Pair } from "../../git/checkpoints/compare-snapshots.ts";
 import { stretches } from "../records/turn-records.ts";
 import type { Engine } from "../state/engine.ts";
-import { realLocation, repositoryPath } from "../turn/whose-changes.ts";
+import { realLocation, repositoryPath } from "../turn/tool-paths.ts";
 import { type FoundCheckpoint, startAfter } from "./found-checkpoint.ts";
 
 /**

@@ -8,7 +8,8 @@ import { repositoryAround, repositoryOfSession } from "../../git/repository.ts";
 import { checkAccess } from "../memory/project-memory-guard.ts";
 import { harnessTurn, stretches, type TurnRecord, type TurnRecords } from "../records/turn-records.ts";
 import type { Engine } from "../state/engine.ts";
-import { driveClock, liesOutside, realLocation, repositoryPath } from "../turn/whose-changes.ts";
+import { driveClock } from "../turn/drive-clock.ts";
+import { liesOutside, realLocation, repositoryPath } from "../turn/tool-paths.ts";
 
 /** The files, as full paths, that the recorded turn or a later one changed. */
 export async function changedSinceTurn(

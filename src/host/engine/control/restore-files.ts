@@ -10,7 +10,7 @@ import { standingAt } from "../../git/checkpoints/standing-files.ts";
 import { filterInTurns } from "../../waiting/in-turns.ts";
 import type { TurnRecord } from "../records/turn-records.ts";
 import type { Engine } from "../state/engine.ts";
-import { liesOutside, realLocation, repositoryPath } from "../turn/whose-changes.ts";
+import { liesOutside, realLocation, repositoryPath } from "../turn/tool-paths.ts";
 import { changedByOthers } from "./changed-by-others.ts";
 import { type FoundCheckpoint, findCheckpoint, startAfter } from "./found-checkpoint.ts";
 

@@ -11,7 +11,6 @@ import {
 } from "../../../shared/text/json-values.ts";
 import { planFromTodoOutput } from "../../../shared/todo-plan/todo-plan.ts";
 import { log } from "../../diagnostics/log.ts";
-import { touchedPaths } from "../../git/touched-paths.ts";
 import type { HarnessEventFrame } from "../../harness/child/harness-child.ts";
 import { productHarnessError } from "../../harness/child/harness-names.ts";
 import { uiCancel } from "../../harness/child/question-frames.ts";
@@ -29,6 +28,7 @@ import type { ActiveTool } from "../state/turns/active-tools.ts";
 import { isLive, noteOutput, type TurnRun } from "../state/turns/turn-run.ts";
 import type { TraceOutcome } from "../state/turns/turn-trace.ts";
 import { finishTurn } from "../turn/finish-turn.ts";
+import { touchedPaths } from "../turn/tool-paths.ts";
 import { toolBegins, toolEnds } from "../turn/turn-checkpoint.ts";
 import { reportAutomaticCompaction } from "./compaction-events.ts";
 import { publishOpenParts, streamUpdate } from "./message-parts.ts";

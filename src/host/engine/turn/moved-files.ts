@@ -3,7 +3,7 @@ import { entryAt } from "../../files/entry-at.ts";
 import { names } from "../../git/checkpoints/git-paths.ts";
 import { runGit } from "../../git/command/run-git.ts";
 import { filterInTurns } from "../../waiting/in-turns.ts";
-import { driveClock } from "./whose-changes.ts";
+import { driveClock } from "./drive-clock.ts";
 
 /** How alike two files have to be, so that one counts as the other under a new name. */
 const ALIKE = "10%";

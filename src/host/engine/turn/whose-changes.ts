@@ -1,19 +1,13 @@
-import { randomUUID } from "node:crypto";
-import { rm, stat, writeFile } from "node:fs/promises";
-import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { entryAt } from "../../files/entry-at.ts";
-import { asStored, canonicalPath } from "../../files/path-containment.ts";
-import { repositoryFolders } from "../../git/repository.ts";
 import { repoFileAt } from "../../git/review-queries.ts";
 import { inTurns } from "../../waiting/in-turns.ts";
 import type { TurnRecord } from "../records/turn-records.ts";
 import type { TurnWork, WorkStep } from "../state/turns/turn-work.ts";
+import { COARSE_MS, driveClock, TICK_MS } from "./drive-clock.ts";
 import { changedBeforeEdits, digestsIn, isAsLeft } from "./found-by-edits.ts";
+import { realLocation, repositoryPath } from "./tool-paths.ts";
 
-/** The precision of file times on some drives, and the largest difference between clocks. */
-const COARSE_MS = 2000;
-/** A file's time can be this much earlier than the moment of writing, unless the drive only keeps whole seconds. */
-const TICK_MS = 20;
 /** How late the host may learn that a step has begun, on a busy machine. */
 const LATE_MS = 1000;
 
@@ -118,7 +112,7 @@ export async function changesOfOthers(
 }
 
 /** Whether a step was at work in this moment, of which the drive's `tick` is the precision. */
-export const ranAt =
+const ranAt =
   (moment: number, tick: number) =>
   ({ notBefore, startedAt, endedAt = 0 }: Pick<WorkStep, "notBefore" | "startedAt" | "endedAt">) =>
     moment >= Math.max(notBefore, startedAt - LATE_MS) - tick && moment <= endedAt;
@@ -134,39 +128,3 @@ function changedAt(root: string, path: string, since: number): number | undefine
   }
   return own && (time ?? own);
 }
-
-/**
- * How far the drive's clock is ahead, and how much earlier than the moment of writing a file's time can be. Network
- * drives and folders shared by virtual machines have their own clock, and many drives only keep whole seconds.
- */
-export async function driveClock(root: string): Promise<{ ahead: number; tick: number }> {
-  const { gitDir = root } = (await repositoryFolders(root)) ?? {};
-  const probe = join(gitDir, `vorq-checkpoint-${randomUUID()}.index`);
-  try {
-    const began = Date.now();
-    await writeFile(probe, "", { flag: "wx" });
-    const ended = Date.now();
-    const { mtimeMs } = await stat(probe);
-    const isOther = mtimeMs < began - COARSE_MS || mtimeMs > ended + COARSE_MS;
-    // The difference is only known as exactly as writing is quick.
-    return {
-      ahead: isOther ? mtimeMs - began : 0,
-      tick: isOther || mtimeMs % 1000 === 0 ? COARSE_MS : TICK_MS,
-    };
-  } finally {
-    await rm(probe, { force: true });
-  }
-}
-
-/**
- * The file's real path, as git uses it; tools name files relative to the session's folder and possibly through links.
- */
-export function realLocation(cwd: string, path: string): string {
-  const absolute = isAbsolute(path) ? path : join(cwd, path);
-  return asStored(join(canonicalPath(dirname(absolute)), basename(absolute)));
-}
-
-export const repositoryPath = (root: string, path: string) => relative(root, path).split(sep).join("/");
-
-/** Whether a path relative to the repository leads out of it, on Windows perhaps to another drive. */
-export const liesOutside = (path: string) => /^\.\.(?:\/|$)/.test(path) || isAbsolute(path);

@@ -20,7 +20,6 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { setLogSink } from "../../diagnostics/log.ts";
 import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
 import { commitAll, git, limitThatRunsOut, temporaryRepository, writeFiles } from "../git.fixture.ts";
-import { touchedPaths } from "../touched-paths.ts";
 import { captureCheckpoint, dropCheckpoints, prepareCheckpoint } from "./checkpoint-capture.ts";
 import { applyRestore } from "./checkpoint-restore.ts";
 import { changedBetween, presentTree } from "./compare-snapshots.ts";
@@ -594,20 +593,6 @@ test("a capture that fails says at which step; a folder without repository says 
   } finally {
     setLogSink();
   }
-});
-
-test.each([
-  ["Edit", { path: "no" }, { details: { resolvedPath: "/r/a", path: "a" } }, ["a", "/r/a"]],
-  [
-    "ast_edit",
-    {},
-    { details: { perFileResults: [{ path: "a" }, 7, { file: "b" }, { path: "a" }] } },
-    ["a", "b"],
-  ],
-  ["write", { file_path: " a ", path: "  " }, { details: "text" }, [" a "]],
-  ["bash", { path: "a" }, {}, []],
-])("paths that %s touched", (tool, args, result, paths) => {
-  expect(touchedPaths(tool, args, result)).toEqual(paths);
 });
 
 test("files that git can't take, and untracked ones that are too large, cost the others nothing", async () => {
