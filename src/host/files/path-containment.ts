@@ -1,5 +1,5 @@
-import { lstatSync } from "node:fs";
 import { isAbsolute, join, normalize, parse, relative, resolve, sep } from "node:path";
+import { entryAt } from "./entry-at.ts";
 import { linkTarget, MAX_LINKS } from "./link-target.ts";
 import { isSilentPlace } from "./silent-drives.ts";
 
@@ -97,13 +97,7 @@ export function asStored(path: string): string {
   return forms.map((form) => folder + form).find(stands) ?? path;
 }
 
-function stands(path: string): boolean {
-  try {
-    return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
-  } catch {
-    return false;
-  }
-}
+const stands = (path: string) => entryAt(path) !== undefined;
 
 /** Reversed, so that the next segment can be popped off the end. */
 function segmentsOf(path: string): string[] {

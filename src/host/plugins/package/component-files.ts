@@ -1,6 +1,6 @@
-import { lstatSync } from "node:fs";
 import { basename, extname, join, resolve } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
+import { entryAt } from "../../files/entry-at.ts";
 import { isDirectory } from "../../files/is-directory.ts";
 import { boundedEntries, boundedNames, containedPath, isFile } from "./contained-path.ts";
 import { MAX_COMPONENT_PATHS, type PluginManifest } from "./manifest.ts";
@@ -117,10 +117,4 @@ export function pluginAgents(root: string, { agentPaths }: PluginManifest): Plug
 
 const isMarkdown = (name: string) => name.toLowerCase().endsWith(".md");
 
-function stands(path: string): boolean {
-  try {
-    return lstatSync(path, { throwIfNoEntry: false }) !== undefined;
-  } catch {
-    return false;
-  }
-}
+const stands = (path: string) => entryAt(path) !== undefined;
