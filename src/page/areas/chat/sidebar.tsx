@@ -10,6 +10,7 @@ import { RenameField, useFocusAfterRename } from "../../ui/conversation/rename-f
 import { useRoving } from "../../ui/keyboard/roving.ts";
 import { Mark } from "../../ui/mark.tsx";
 import { menuPlace } from "../../ui/surfaces/menu-place.ts";
+import { moreText } from "../../words/amounts.ts";
 import { chatTitle } from "../../words/chats.ts";
 import { agoText } from "../../words/times.ts";
 import { renameChat, useChatMenu } from "./menu.tsx";
@@ -51,7 +52,7 @@ export function ChatSidebar() {
         ))}
         {hidden > 0 && (
           <ul>
-            <MoreRow text={texts.moreChats(hidden)} onClick={() => setMost(most + SHOWN_AT_ONCE)} />
+            <MoreRow text={moreText(hidden)} onClick={() => setMost(most + SHOWN_AT_ONCE)} />
           </ul>
         )}
         {chats.list.value.length === 0 && <p class="hint">{texts.none()}</p>}

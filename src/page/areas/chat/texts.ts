@@ -6,7 +6,6 @@ export const texts = {
   today: () => text("Hoje", "Today"),
   thisWeek: () => text("Esta semana", "This week"),
   earlier: () => text("Antes", "Earlier"),
-  moreChats: (hidden: number) => text(`mais ${hidden}`, `${hidden} more`),
   name: () => text("Nome da conversa", "Chat name"),
 
   more: () => text("Mais", "More"),

@@ -14,7 +14,6 @@ export const texts = {
 
   now: () => text("Agora", "Now"),
   sessionsOf: (project: string) => text(`Sessões de ${project}`, `Sessions of ${project}`),
-  moreSessions: (hidden: number) => count(hidden, ["mais 1", "1 more"], [`mais ${hidden}`, `${hidden} more`]),
   fewerSessions: () => text("menos", "fewer"),
   archived: () => text("Arquivadas", "Archived"),
   noSessions: () => text("As sessões que você começar aparecem aqui.", "Sessions you start appear here."),

@@ -2,6 +2,7 @@ import { useState } from "preact/hooks";
 import { isActiveScheduledRun, type ScheduledRun } from "../../../shared/schedules/scheduled-tasks.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Mark, type MarkState } from "../../ui/mark.tsx";
+import { moreText } from "../../words/amounts.ts";
 import { outcomeText, runTimeText, texts } from "./texts.ts";
 
 const SHOWN_RUNS = 8;
@@ -39,7 +40,7 @@ export function RunList({ runs }: { runs: readonly ScheduledRun[] }) {
       </ul>
       {shown.length < runs.length && (
         <button type="button" class="button" onClick={() => setWhole(true)}>
-          {texts.more(runs.length - shown.length)}
+          {moreText(runs.length - shown.length)}
         </button>
       )}
     </>

@@ -12,6 +12,7 @@ import { PageTop } from "../../ui/forms/page-top.tsx";
 import { TaskRow } from "../../ui/forms/task-row.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
+import { moreText } from "../../words/amounts.ts";
 import { useKnownSession, useRunMark } from "./run-list.tsx";
 import { lastRuns, type ScheduleList, scheduleList } from "./state.ts";
 import { TaskForm } from "./task-form.tsx";
@@ -80,7 +81,7 @@ function Tasks({ list }: { list: ScheduleList }) {
           {latest.length < ended.length && (
             <div class="actions">
               <button type="button" class="button" onClick={() => showAll(true)}>
-                {texts.more(ended.length - latest.length)}
+                {moreText(ended.length - latest.length)}
               </button>
             </div>
           )}

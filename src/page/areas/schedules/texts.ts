@@ -104,7 +104,6 @@ export const texts = {
     ),
   missed: () => text("não rodou na hora marcada", "did not run at its time"),
   runs: () => text("Execuções", "Runs"),
-  more: (more: number) => text(`mais ${more}`, `${more} more`),
   cancel: () => text("Cancelar", "Cancel"),
   save: () => text("Salvar", "Save"),
   reload: () => text("Recarregar", "Reload"),

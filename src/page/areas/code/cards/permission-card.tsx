@@ -15,6 +15,7 @@ import { Icon } from "../../../ui/icons.tsx";
 import { stepAlong } from "../../../ui/keyboard/button-row.ts";
 import { Mark } from "../../../ui/mark.tsx";
 import { MenuItem, Popup } from "../../../ui/surfaces/popup.tsx";
+import { moreText } from "../../../words/amounts.ts";
 import { folderName } from "../../../words/folders.ts";
 import { OWN_TOOLS } from "../timeline/steps/own-tools.ts";
 import { VERBS } from "../timeline/steps/verbs.ts";
@@ -136,7 +137,7 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
             })
           )}
         </span>
-        {others > 0 && <span class="faint">{texts.more(others)}</span>}
+        {others > 0 && <span class="faint">{moreText(others)}</span>}
       </h2>
       {inPage ? (
         <>

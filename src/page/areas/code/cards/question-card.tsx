@@ -7,6 +7,7 @@ import { useWorkbench } from "../../../store/workbench.ts";
 import { announce } from "../../../ui/announce.tsx";
 import { stepAlong } from "../../../ui/keyboard/button-row.ts";
 import { Mark } from "../../../ui/mark.tsx";
+import { moreText } from "../../../words/amounts.ts";
 import { useAnswerProblem } from "./answer-problem.ts";
 import { begunAnswer, keepAnswer, sendAnswer } from "./begun-answer.ts";
 import { useDeafStart } from "./deaf-start.ts";
@@ -72,7 +73,7 @@ export function QuestionCard({ session, request, others }: QuestionProps) {
         {request.questions.length > 1 && (
           <span class="faint">{texts.position(position + 1, request.questions.length)}</span>
         )}
-        {others > 0 && <span class="faint">{texts.more(others)}</span>}
+        {others > 0 && <span class="faint">{moreText(others)}</span>}
       </h2>
       <Choices
         key={position}

@@ -33,7 +33,6 @@ export const texts = {
     ),
   ruleSaved: () => text("A regra foi salva em permissions.json.", "The rule was saved in permissions.json."),
   details: () => text("Detalhes", "Details"),
-  more: (others: number) => count(others, ["mais 1", "1 more"], [`mais ${others}`, `${others} more`]),
 
   answer: () => text("Responder", "Answer"),
   next: () => text("Continuar", "Continue"),

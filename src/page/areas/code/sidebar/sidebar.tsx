@@ -15,6 +15,7 @@ import { Icon } from "../../../ui/icons.tsx";
 import { useRoving } from "../../../ui/keyboard/roving.ts";
 import { Mark, type MarkState } from "../../../ui/mark.tsx";
 import { menuPlace } from "../../../ui/surfaces/menu-place.ts";
+import { moreText } from "../../../words/amounts.ts";
 import { folderName } from "../../../words/folders.ts";
 import { agoText, elapsedText } from "../../../words/times.ts";
 import { DeleteDialog, renameSession, showSessionMenu } from "../session-menu.tsx";
@@ -207,9 +208,7 @@ function Project({ folder, name, sessions, doing, startsFolded = false }: Projec
           {shown.map((meta) => (
             <SessionRow key={meta.id} meta={meta} doing={doing} />
           ))}
-          {hidden > 0 && (
-            <MoreRow text={texts.moreSessions(hidden)} onClick={() => setMore(more + MORE_SESSIONS)} />
-          )}
+          {hidden > 0 && <MoreRow text={moreText(hidden)} onClick={() => setMore(more + MORE_SESSIONS)} />}
           {!isShort && more > 0 && <MoreRow text={texts.fewerSessions()} onClick={() => setMore(0)} />}
         </ul>
       )}
