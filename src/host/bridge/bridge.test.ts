@@ -3,8 +3,8 @@ import { join } from "node:path";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
 import { type AnalyticsProperties, NOOP_ANALYTICS } from "../analytics/events.ts";
-import { OwnTurnError, ScheduledSessionBusyError } from "../environment/harness-errors.ts";
 import { temporaryStore } from "../files/temporary-folder.fixture.ts";
+import { OwnTurnError, ScheduledSessionBusyError } from "../environment/harness-errors.ts";
 import { Bridge } from "./bridge.ts";
 import type { Subsystem } from "./subsystem.ts";
 
@@ -84,7 +84,7 @@ test("a message that meets a turn of the host's own is told to wait; any other r
   const { ask, start } = startBridge();
   const message = { draftId: "mine", sessionId: "mine", cwd: join(root, "shop"), prompt: "And then?" };
   start.mockRejectedValueOnce(new OwnTurnError());
-  expect(await ask("agent/start", message)).toEqual({ sessionId: "mine", isBusy: true });
+  expect(await ask("agent/start", message)).toEqual({ sessionId: "mine", isAtWork: true });
   start.mockRejectedValueOnce(new ScheduledSessionBusyError("Another window works on it."));
   await expect(ask("agent/start", message)).rejects.toThrow("Another window works on it.");
 });

@@ -162,8 +162,8 @@ interface HostMethods
       turnIndex?: number;
       skillToken?: string;
     },
-    /** `isBusy`: the agent has just begun by itself, such as with a subagent's result, so the message has to wait. */
-    { sessionId: string; isBusy?: true }
+    /** `isAtWork`: the agent has just begun by itself, such as with a subagent's result, so the message has to wait. */
+    { sessionId: string; isAtWork?: true }
   >;
   "agent/steer": Method<
     {

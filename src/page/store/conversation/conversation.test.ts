@@ -252,14 +252,14 @@ test("a text for later goes out when the turn is done, and waits for the person 
 });
 
 test("a text that meets a subagent's result on its way to the agent follows it", async () => {
-  let isBusy: true | undefined;
+  let isAtWork: true | undefined;
   const { sessions, conversation, send, requests } = openWorkbench({
     "agent/start": (_, play) => {
-      if (!isBusy) return { sessionId: "s1" };
+      if (!isAtWork) return { sessionId: "s1" };
       play.push(agentEvent("s1", { type: "assistant-message", partId: "r", text: "It found" }));
-      return { sessionId: "s1", isBusy };
+      return { sessionId: "s1", isAtWork };
     },
-    "sessions/timeline": () => ({ entries: isBusy ? [user(0, "First")] : [] }),
+    "sessions/timeline": () => ({ entries: isAtWork ? [user(0, "First")] : [] }),
   });
   const session = sessions.open("s1");
   await vi.waitFor(() => expect(session.history.value).toBe("read"));
@@ -267,7 +267,7 @@ test("a text that meets a subagent's result on its way to the agent follows it",
     write(session, text);
     await conversation.send(session);
   }
-  isBusy = true;
+  isAtWork = true;
   await send("s1", ...done);
   await vi.waitFor(() => expect(session.followUps.value).toHaveLength(2));
   expect([session.status.value, session.problem.value, session.writing.value.text]).toEqual([
@@ -277,7 +277,7 @@ test("a text that meets a subagent's result on its way to the agent follows it",
   ]);
   expect(shown(session)).toEqual([["First", "answer: It found"]]);
 
-  isBusy = undefined;
+  isAtWork = undefined;
   await send("s1", ...done);
   await vi.waitFor(() => expect(session.followUps.value.map(({ text }) => text)).toEqual(["Third"]));
   expect(requests("agent/start").at(-1)).toMatchObject({ prompt: "Second", turnIndex: 1 });
@@ -293,7 +293,7 @@ test.each(["is at work", "has ended"])(
         entries.push(user(1, "Scheduled"));
         if (how === "has ended") for (const event of done) play.push(agentEvent("s1", event));
         await play.wait(1);
-        return { sessionId: "s1", isBusy: true };
+        return { sessionId: "s1", isAtWork: true };
       },
       "sessions/timeline": () => ({ entries }),
     });
@@ -318,7 +318,7 @@ test("a text that meets the end of such a turn is sent again at once", async () 
       if (++starts > 1) return { sessionId: "s1" };
       for (const event of done) play.push(agentEvent("s1", event));
       await play.wait(1);
-      return { sessionId: "s1", isBusy: true };
+      return { sessionId: "s1", isAtWork: true };
     },
     "sessions/timeline": { entries: [user(0, "First")] },
   });
@@ -371,7 +371,7 @@ test("a text delivered at once joins the running turn, or starts one that has ju
 test("a text delivered at once also joins a subagent's result that it meets on its way, before later texts", async () => {
   const { sessions, conversation, requests } = openWorkbench(
     {
-      "agent/start": { sessionId: "s1", isBusy: true },
+      "agent/start": { sessionId: "s1", isAtWork: true },
       "agent/steer": { accepted: true },
       "sessions/timeline": { entries: [user(0, "First")] },
     },

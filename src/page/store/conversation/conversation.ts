@@ -76,7 +76,7 @@ export function createConversation(
     async compact(session) {
       // The host takes no message from now on, although the agent may first have to start.
       session.compacting.value = true;
-      // Only the start can fail here; later events report the result.
+      // This waits for the end. But only the start can fail: what happens later is told by events.
       await attempt(session, async () => {
         await settle(session);
         await host.request("agent/compact", { sessionId: session.id.peek() ?? "" });

@@ -66,66 +66,70 @@ export function createStarting(options: SendingOptions): Starting {
   const cancel = (session: Session) =>
     host.request("agent/cancel", { sessionId: session.id.peek() ?? session.draftId });
 
-  const starting: Starting = {
-    async start(session, writing, startOptions = {}) {
-      const isNew = session.id.peek() === null;
-      const modes = modesOf(session, settings);
-      const turnIndex = nextTurnIndex(session);
-      const request = requestOf(writing);
-      const plan = session.plan.peek();
-      const turn = batch(() => {
-        // A new session's request is stored under the draft's id instead.
-        if (!isNew) session.sent.value = writing;
-        if (isNew) sessions.starting.value = [...sessions.starting.peek(), session];
-        session.atEnd.value = true;
-        const shown = showRequest(session, { ...request, turnIndex, mode: modes.mode, at: now() }, now());
-        beginRun(session, now());
-        return shown;
+  const start: Starting["start"] = async (session, writing, startOptions = {}) => {
+    const isNew = session.id.peek() === null;
+    const modes = modesOf(session, settings);
+    const turnIndex = nextTurnIndex(session);
+    const request = requestOf(writing);
+    const plan = session.plan.peek();
+    const turn = batch(() => {
+      // A new session's request is stored under the draft's id instead.
+      if (!isNew) session.sent.value = writing;
+      if (isNew) sessions.starting.value = [...sessions.starting.peek(), session];
+      session.atEnd.value = true;
+      const shown = showRequest(session, { ...request, turnIndex, mode: modes.mode, at: now() }, now());
+      beginRun(session, now());
+      return shown;
+    });
+    session.runsWith = modes;
+    stopped.delete(session);
+    let isAtWork = false;
+    const begin = async () => {
+      // The place may exist already although the first attempt was stopped.
+      await settle(session);
+      const model = isNew ? firstModel(session, settings) : "";
+      isAtWork = await startAgent(options, session, request, {
+        ...(model && { model }),
+        ...startOptions,
+        ...(writing.intent && { intent: writing.intent }),
+        ...modes,
+        ...(session.history.peek() === "read" && { turnIndex }),
       });
-      session.runsWith = modes;
-      stopped.delete(session);
-      let isTaken = true;
-      const begin = async () => {
-        // The place may exist already although the first attempt was stopped.
-        await settle(session);
-        const model = isNew ? firstModel(session, settings) : "";
-        isTaken = await startAgent(options, session, request, {
-          ...(model && { model }),
-          ...startOptions,
-          ...(writing.intent && { intent: writing.intent }),
-          ...modes,
-          ...(session.history.peek() === "read" && { turnIndex }),
-        });
-      };
-      const hasBegun = await attempt(session, begin, () => stopped.has(session));
-      session.sent.value = null;
-      if (hasBegun && isTaken) {
-        // The host may have received the person's stop before it began with this request.
-        if (stopped.has(session)) await attempt(session, () => cancel(session));
-        return;
-      }
-      // Deliver the host's events about the failed attempt first, so that they are removed together with it.
-      host.settle();
-      if (!isTaken && !stopped.has(session)) {
-        leaveToOther(session, turn, now());
-        // That may be about a request of its own, such as a scheduled one. Only the history has it, and its number.
-        session.history.value = "unread";
-        const isRead = sessions.readHistory(session);
-        session.followUps.value = [writing, ...session.followUps.peek()];
-        const isRunning = () => session.status.peek() === "running";
-        if (isRunning()) return;
-        // The other turn has ended meanwhile.
-        await isRead;
-        const waiting = session.followUps.peek();
-        if (isRunning() || !waiting.includes(writing)) return;
-        session.followUps.value = waiting.filter((other) => other !== writing);
-        return starting.start(session, writing, startOptions);
-      }
-      takeStartBack(sessions, session, turn, writing);
-      session.plan.value = plan;
-      // The host may have refused because another program works on the session.
-      if (!isNew) void sessions.refresh(false).catch(() => undefined);
-    },
+    };
+    const hasAnswered = await attempt(session, begin, () => stopped.has(session));
+    session.sent.value = null;
+    if (hasAnswered && !isAtWork) {
+      // The host may have received the person's stop before it began with this request.
+      if (stopped.has(session)) await attempt(session, () => cancel(session));
+      return;
+    }
+    // Deliver the host's events about the failed attempt first, so that they are removed together with it.
+    host.settle();
+    if (isAtWork && !stopped.has(session)) {
+      leaveToOther(session, turn, now());
+      return startAfterOther(session, writing, startOptions);
+    }
+    takeStartBack(sessions, session, turn, writing);
+    session.plan.value = plan;
+    // The host may have refused because another program works on the session.
+    if (!isNew) void sessions.refresh(false).catch(() => undefined);
+  };
+  /** The message waits for the end of the other turn. If that has ended meanwhile, it is sent again at once. */
+  const startAfterOther: Starting["start"] = async (session, writing, startOptions) => {
+    // That may be about a request of its own, such as a scheduled one. Only the history has it, and its number.
+    session.history.value = "unread";
+    const isRead = sessions.readHistory(session);
+    session.followUps.value = [writing, ...session.followUps.peek()];
+    const isRunning = () => session.status.peek() === "running";
+    if (isRunning()) return;
+    await isRead;
+    const waiting = session.followUps.peek();
+    if (isRunning() || !waiting.includes(writing)) return;
+    session.followUps.value = waiting.filter((other) => other !== writing);
+    return start(session, writing, startOptions);
+  };
+  return {
+    start,
     async stop(session) {
       stopped.add(session);
       const place = settling.get(session);
@@ -136,7 +140,6 @@ export function createStarting(options: SendingOptions): Starting {
       await attempt(session, () => cancel(session));
     },
   };
-  return starting;
 }
 
 export const modesOf = (session: Session, settings: Settings) => ({
@@ -150,7 +153,7 @@ const stopOf = (signal: AbortSignal) =>
     signal.addEventListener("abort", () => fail(signal.reason), { once: true });
   });
 
-/** Sends the request to the agent; false when that works on something else. A new session gets its id by that. */
+/** Sends the request to the agent. Answers whether that works on something else. A new session gets its id by that. */
 async function startAgent(
   { host, sessions }: SendingOptions,
   session: Session,
@@ -161,19 +164,19 @@ async function startAgent(
   >,
 ): Promise<boolean> {
   const known = session.id.peek();
-  const { sessionId, isBusy } = await host.request("agent/start", {
+  const { sessionId, isAtWork } = await host.request("agent/start", {
     draftId: known ?? session.draftId,
     ...(known !== null && { sessionId: known }),
     cwd: session.folder.peek(),
     ...(await promptOf(host, session.folder.peek(), request)),
     ...choices,
   });
-  if (isBusy) return false;
+  if (isAtWork) return true;
   // The host has forgotten what it had given back: the same text may come back once more.
   session.returned.clear();
   const isNamed = session.id.peek() === sessionId && !sessions.starting.peek().includes(session);
   if (!isNamed) sessions.name(session, sessionId);
-  return true;
+  return false;
 }
 
 /** Removes a turn that was not begun. What came under it belongs to the one that the agent works on. */

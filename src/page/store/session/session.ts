@@ -90,7 +90,7 @@ export interface Session {
   readonly writing: Signal<Writing>;
   /** When an earlier page stored the text; until the history tells whether it was sent. */
   writtenAt?: number;
-  /** The unsent requests of an earlier run that the host has given back; it repeats them for a while. */
+  /** The requests that the host has given back, by number and text; it repeats them for a while. */
   readonly returned: Set<string>;
   /** The request being sent to the host. Stored like unsent text, so that it survives if the window closes before. */
   readonly sent: Signal<Writing | null>;

@@ -40,7 +40,7 @@ export class Openings {
    */
   newDraft(draftId: string, folder: string): { startup: AbortController; done(): void } {
     const draft = { startup: new AbortController(), folder };
-    // At the end, also when the id is used again.
+    // `foldersBefore` goes by the order, also when an id is used again.
     this.#drafts.delete(draftId);
     this.#drafts.set(draftId, draft);
     const done = () => {
