@@ -21,6 +21,7 @@ import { exchange } from "../../host/http/http-exchange.ts";
 import { createSessionContextExtractor } from "../../host/sessions/context/model-extractor.ts";
 import { saveDesktopSettings } from "../../host/settings/desktop-settings.ts";
 import { speech } from "../../host/speech/speech.ts";
+import { deferred } from "../../host/waiting/deferred.ts";
 import type { ShellEvent } from "../../shared/protocol/shell-protocol.ts";
 import { createFakeShell } from "../../shell/fake-shell.ts";
 import { chat } from "../chat/chat.ts";
@@ -122,10 +123,7 @@ export const DOORS: Readonly<Record<string, (source: Source) => unknown>> = {
     }),
   "a model's answer to one question": (source) => completeText(endpointOf(source), question, LATEST_MS),
   "a model's answer in chat": async ({ signal }) => {
-    let end = () => {};
-    const ended = new Promise<void>((resolve) => {
-      end = resolve;
-    });
+    const { promise: ended, resolve: end } = deferred();
     const tell = (event: ShellEvent) => {
       if (event.kind === "chat" && event.event.kind !== "delta") end();
     };

@@ -189,9 +189,7 @@ const hostTool = ({ hostTools }: Session, call: ToolCallPart) =>
 
 async function callHost(session: Session, call: ToolCallPart, signal: AbortSignal): Promise<ToolResult> {
   const { id: toolCallId, name: toolName } = call;
-  // Corrected in a copy, since the server must get back the call as it was stored.
-  const args = structuredClone(call.arguments);
-  const fault = argumentFault(hostTool(session, call)?.parameters ?? {}, args);
+  const { args, fault } = correctedArguments(call, hostTool(session, call)?.parameters ?? {});
   const frame = { type: "host_tool_call", toolName, toolCallId, arguments: args };
   const answer = await session.requests.ask(frame, signal);
   if (!answer) return failedResult("The call was cancelled.");
@@ -227,12 +225,18 @@ interface NativeCall {
 }
 
 /** One of the agent's own tools with the arguments for it, or why there is no such call. */
-function nativeCall({ start }: Session, { name, arguments: given }: ToolCallPart): NativeCall | string {
+function nativeCall({ start }: Session, call: ToolCallPart): NativeCall | string {
+  const { name } = call;
   const tool = NATIVE_TOOLS.find((native) => native.name === name);
   if (!tool || !start.tools.includes(name)) return `There is no tool "${name}".`;
-  // Corrected in a copy, since the server must get back the call as it was stored.
+  const { args, fault } = correctedArguments(call, tool.parameters);
+  return fault ?? homeFault(args) ?? { tool, args };
+}
+
+/** The arguments that the model meant, and what is wrong with them. The call stays as it is: its server gets it back so. */
+function correctedArguments({ arguments: given }: ToolCallPart, schema: JsonRecord) {
   const args = structuredClone(given);
-  return argumentFault(tool.parameters, args) ?? homeFault(args) ?? { tool, args };
+  return { args, fault: argumentFault(schema, args) };
 }
 
 async function runNative(
