@@ -4,6 +4,7 @@ import { StringDecoder } from "node:string_decoder";
 import { t } from "../../../src/shared/language/ui-language.ts";
 import { asArray, asRecord, type JsonRecord, parseJson } from "../../../src/shared/text/json-values.ts";
 import { refusalReason } from "../../../src/shared/text/refusal-reason.ts";
+import { OUT_OF_ROOM } from "./refusals.ts";
 
 const MAX_ERROR_CHARACTERS = 2000;
 /** Shorter header values aren't keys, but a version or a placeholder for a local server. */
@@ -214,7 +215,7 @@ export function failureIn(event: JsonRecord): ModelFailure {
   const status = Number(code) || undefined;
   const isRefusal = status
     ? REFUSALS.has(status) || isOutOfRoom(status, json)
-    : CONTENT_FAULT.test(`${code} ${type} ${message}`);
+    : [OUT_OF_ROOM, CONTENT_FAULT].some((fault) => fault.test(`${code} ${type} ${message}`));
   const passes = !isRefusal && (!status || isPassing(status));
   const refused = isRefusal ? "conversation" : undefined;
   return new ModelFailure(errorText(json), passes ? {} : undefined, refused);
@@ -223,11 +224,9 @@ export function failureIn(event: JsonRecord): ModelFailure {
 const isPassing = (status: number) => status === 408 || status === 429 || status >= 500;
 
 /** Some servers take a conversation that is too long for a fault of their own. */
-const isOutOfRoom = (status: number, reason: string) =>
-  status >= 500 && /context.(?:length|window|size|limit)/i.test(reason);
+const isOutOfRoom = (status: number, reason: string) => status >= 500 && OUT_OF_ROOM.test(reason);
 
-const CONTENT_FAULT =
-  /invalid.(?:request|prompt)|_image|image_|context.(?:length|window|size|limit)|(?:is |_)too.(?:long|large)/i;
+const CONTENT_FAULT = /invalid.(?:request|prompt)|_image|image_|(?:is |_)too.(?:long|large)/i;
 
 const NETWORK_FAULTS = /^(?:ECONN|EHOST|ENET|ETIMEDOUT|EPIPE|EAI_AGAIN|ENOTFOUND)/;
 

@@ -55,10 +55,13 @@ const USUAL_DESCRIPTION = 1024;
 const NO_PICTURES =
   /(?:that|not|n't) support image(?:s|_url| input)\b|image (?:input|content)s? (?:is|are) not supported|image_url.{0,9} is only supported|unknown variant .?image_url/i;
 
+/** Most servers say so when a conversation is longer than the model's context. */
+export const OUT_OF_ROOM = /context.(?:length|window|size|limit)/i;
+
 /** Whether a server refuses a request for its length, so that only a shorter one helps. */
 export function isTooLong(refusal: string): boolean {
   if (/string too long/i.test(refusal)) return false;
-  if (/context.(?:length|window|size|limit)|too.(?:long|large)/i.test(refusal)) return true;
+  if (OUT_OF_ROOM.test(refusal) || /too.(?:long|large)/i.test(refusal)) return true;
   // Each server has words of its own for it.
   return /\b(?:length|tokens?)\b/i.test(refusal) && BOUNDS.test(refusal);
 }
