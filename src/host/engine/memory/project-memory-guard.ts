@@ -230,13 +230,7 @@ export function mayGoOn(then: ProjectMemorySnapshot | null, now: ProjectMemorySn
 function sameProjectMemory(left: ProjectMemorySnapshot | null, right: ProjectMemorySnapshot | null): boolean {
   // Without preferences it makes no difference that the account was only confirmed now.
   if (!left || !right) return !(left ?? right)?.prompt;
-  return (
-    left.scopeId === right.scopeId &&
-    left.revision === right.revision &&
-    left.defaultRevision === right.defaultRevision &&
-    left.enabled === right.enabled &&
-    left.prompt === right.prompt
-  );
+  return left.scopeId === right.scopeId && left.prompt === right.prompt;
 }
 
 function ignoreFailure(check: () => unknown): void {

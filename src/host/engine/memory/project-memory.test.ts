@@ -13,8 +13,8 @@ afterEach(() => host.close());
 let account: ProjectMemoryAccount | undefined;
 const ada = { endpoint: "https://gateway.test", userId: "ada" };
 
-/** The person approves one more preference for the project. */
-function prefer(text: string): void {
+/** The person turns the memory on for the project, and may approve one more preference. */
+function useMemory(preference?: string): void {
   const scope = resolveMemoryScope(host.cwd, ada);
   if (!scope) throw new Error("no scope");
   const store = host.services.memoryStore;
@@ -27,18 +27,18 @@ function prefer(text: string): void {
     };
   };
   store.setEnabled(scope, seen(), true);
-  store.save(scope, seen(), text);
+  if (preference) store.save(scope, seen(), preference);
 }
 
 test("a session with preferences belongs to its account, and runs only with the current ones", async () => {
   account = ada;
   host = new TestEngine({ projectMemoryAccount: () => account });
   const free = await host.idle();
-  prefer("Answer briefly.");
+  useMemory("Answer briefly.");
   const { id, child } = await host.start();
   expect(host.registry.getEntry(id)?.projectMemoryScopeId).toBeDefined();
 
-  prefer("Use tabs.");
+  useMemory("Use tabs.");
   host.engine.refreshProjectMemoryConfiguration();
   expect([child.alive, host.of("error").at(-1)?.message]).toEqual([
     false,
@@ -59,7 +59,7 @@ test("a session with preferences belongs to its account, and runs only with the 
 test("a turn that began before the account was confirmed goes on, and the next one has the preferences", async () => {
   account = undefined;
   host = new TestEngine({ projectMemoryAccount: () => account });
-  prefer("Answer briefly.");
+  useMemory("Answer briefly.");
   const { id, child } = await host.start();
   account = ada;
   host.engine.refreshProjectMemoryConfiguration();
@@ -74,7 +74,7 @@ test("a request sent right after the start waits for the account, and so has its
   account = undefined;
   const confirmed = newSignal();
   host = new TestEngine({ projectMemoryAccount: () => account, confirmAccount: () => confirmed.reached });
-  prefer("Answer briefly.");
+  useMemory("Answer briefly.");
   const starting = host.start();
   await new Promise((resolve) => setImmediate(resolve));
   account = ada;
@@ -99,7 +99,7 @@ test("an account that can't be confirmed keeps nobody from working", async () =>
 test("a session with preferences stays with its account when its folder is gone", async () => {
   account = ada;
   host = new TestEngine({ projectMemoryAccount: () => account });
-  prefer("Answer briefly.");
+  useMemory("Answer briefly.");
   const { id, child } = await host.start();
   child.end();
   rmSync(host.cwd, { recursive: true });
@@ -113,14 +113,14 @@ test("a session with preferences stays with its account when its folder is gone"
 test("a session with preferences stays when its project was moved and a link leads there", async () => {
   account = ada;
   host = new TestEngine({ projectMemoryAccount: () => account });
-  prefer("Answer briefly.");
+  useMemory("Answer briefly.");
   const { id, child } = await host.start();
   child.end();
   renameSync(host.cwd, `${host.cwd}-moved`);
   symlinkSync(`${host.cwd}-moved`, host.cwd);
   const entry = host.registry.getEntry(id);
   expect(entry && host.engine.memoryAccessTest()(entry)).toBe(true);
-  prefer("Use tabs.");
+  useMemory("Use tabs.");
   (await host.followUp(id)).end();
   account = { ...ada, userId: "bob" };
   expect(entry && host.engine.memoryAccessTest()(entry)).toBe(false);
@@ -133,7 +133,16 @@ test("an account that is confirmed while a turn runs changes nothing for a proje
   account = ada;
   host.engine.refreshProjectMemoryConfiguration();
   expect(child.alive).toBe(true);
-  prefer("Answer briefly.");
+  useMemory("Answer briefly.");
   host.engine.refreshProjectMemoryConfiguration();
   expect(child.alive).toBe(false);
+});
+
+test("turning the memory on ends no turn where there are no preferences", async () => {
+  account = ada;
+  host = new TestEngine({ projectMemoryAccount: () => account });
+  const { child } = await host.start();
+  useMemory();
+  host.engine.refreshProjectMemoryConfiguration();
+  expect(child.alive).toBe(true);
 });
