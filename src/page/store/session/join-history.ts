@@ -20,10 +20,15 @@ export function joinHistory(
     else append(turns, arrival.item);
   }
   const byIndex = new Map(shown.map((turn) => [turn.request?.turnIndex, turn]));
-  return turns.map((turn) => {
+  return turns.map((turn, place) => {
     const known = byIndex.get(turn.request?.turnIndex);
     if (known?.request?.text.trim() !== turn.request?.text.trim() || !known) return turn;
     known.items.value = joinItems(known.items.peek(), turn.items.peek());
+    // A run that began by itself, such as a scheduled one, looked like more of this turn until its request was read.
+    if (known.running.peek() && turn.endedAt && place < turns.length - 1) {
+      known.running.value = false;
+      known.endedAt = turn.endedAt;
+    }
     return known;
   });
 }

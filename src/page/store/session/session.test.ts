@@ -282,6 +282,18 @@ test("a turn that ends while its history is read is read once more", async () =>
   expect(shown(session)).toEqual([["First", "answer: The end."]]);
 });
 
+test("a request that begins by itself leaves the one before as it ended", async () => {
+  const entries = [Object.assign(user(0, "First"), { startedAt: 1000, endedAt: 3000 }), answer("Done.")];
+  const { sessions, send } = openWorkbench({ "sessions/timeline": () => ({ entries }) });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  entries.push(user(1, "Scheduled"));
+  await send("s1", running);
+  await vi.waitFor(() => expect(shown(session)).toEqual([["First", "answer: Done."], ["Scheduled"]]));
+  const [first, scheduled] = session.turns.value;
+  expect([first?.running.value, first?.endedAt, scheduled?.running.value]).toEqual([false, 3000, true]);
+});
+
 test("a command that the person refused is not told as one that ran", async () => {
   const { sessions, send } = openWorkbench({ "sessions/timeline": { entries: [] } });
   const session = sessions.open("s1");
