@@ -157,10 +157,12 @@ function withSystemPrompt(
   memory: ProjectMemorySnapshot | null,
 ): HarnessSpawn {
   const { systemPromptFile: _inherited, ...record } = prepared;
+  const topLevel = isTopLevel(engine, request);
   const pieces = [
-    prepared.instructions,
+    // A subagent's own prompt contains them already.
+    topLevel && prepared.instructions,
     prepared.systemPrompt,
-    ...hostToolPrompts(engine, { topLevel: isTopLevel(engine, request), tools: prepared.tools ?? [] }),
+    ...hostToolPrompts(engine, { topLevel, tools: prepared.tools ?? [] }),
     memory?.prompt,
   ];
   const systemPrompt = pieces.filter(Boolean).join("\n\n");

@@ -72,10 +72,13 @@ test("a subagent's child gets the model, tools and words of its policy, and its 
     "The subagent reached its turn limit.",
     false,
   ]);
-  const captured = { ...policy, preparedSpawn: spawnOf(child) };
+  const captured = { ...policy, preparedSpawn: { ...spawnOf(child), instructions: "Be kind." } };
   await expect(host.engine.start(host.turn({ subagentChild: captured, model: "no/such" }))).rejects.toThrow(
     "unavailable to the subagent",
   );
+  const next = spawnOf((await host.start({ subagentChild: captured })).child);
+  // The parent's instructions are in the policy's prompt already.
+  expect(readFileSync(next.systemPromptFile ?? "", "utf8")).toBe("You review.");
 });
 
 test.each<[string, SubagentChildPolicy | undefined, boolean]>([
