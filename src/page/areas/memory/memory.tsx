@@ -74,7 +74,7 @@ interface PreferencesProps {
 }
 
 function Preferences({ project, state, changed, readAgain }: PreferencesProps) {
-  const { host, sessions } = useWorkbench();
+  const { host, projects, sessions } = useWorkbench();
   const { run, problem, isBusy } = useAction();
   const [isClearing, setClearing] = useState(false);
   const { entries, enabledOverride, defaultEnabled } = state;
@@ -90,7 +90,10 @@ function Preferences({ project, state, changed, readAgain }: PreferencesProps) {
     if (!isDone) await readAgain();
     return isDone;
   };
-  const running = sessions.list.value.filter(({ cwd, status }) => cwd === project && status === "running");
+  // The preferences also apply in the project's working copies.
+  const running = sessions.list.value.filter(
+    ({ cwd, copyOf, status }) => status === "running" && projects.projectOf(copyOf ?? cwd) === project,
+  );
   const warning = running.length > 0 && (
     <p class="dim">
       <Mark state="runs" />
