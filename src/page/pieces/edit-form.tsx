@@ -75,12 +75,14 @@ export function EditForm({
       {pieces.below}
       <div class="actions">
         {pieces.choice}
-        <button type="button" class="button" onClick={close}>
-          {text("Cancelar", "Cancel")}
-        </button>
-        <button type="submit" class="button main" disabled={!canSend}>
-          {text("Enviar de novo", "Send again")}
-        </button>
+        <div class="actions">
+          <button type="button" class="button" onClick={close}>
+            {text("Cancelar", "Cancel")}
+          </button>
+          <button type="submit" class="button main" disabled={!canSend}>
+            {text("Enviar de novo", "Send again")}
+          </button>
+        </div>
       </div>
     </form>
   );
