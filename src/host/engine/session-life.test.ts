@@ -84,6 +84,7 @@ test("the life of a session", async () => {
     available: true,
     restored: [],
     deleted: expect.arrayContaining(["copy.txt", "late.txt"]),
+    replacedGo: "to-trash",
   });
   const rewound = await host.agent.rewindTurn(id, 1, true);
   expect(rewound).toMatchObject({ forked: true, mode: "build", restore: { failed: [] } });
