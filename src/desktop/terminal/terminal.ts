@@ -1,4 +1,5 @@
-import { closeSync, constants, openSync } from "node:fs";
+import { closeSync, constants, openSync, readSync } from "node:fs";
+import type { ReadStream } from "node:tty";
 import type { IPty } from "@lydell/node-pty";
 import { isRunning } from "../../host/state/running-process.ts";
 
@@ -135,6 +136,30 @@ function readBytes(pty: IPty, take: (bytes: string) => void): void {
   }
   (pty as IPty & { setEncoding(encoding: string): void }).setEncoding("latin1");
   pty.onData(take);
+  readBeforeClosing(pty, take);
+}
+
+/** Shortly after its program's end a pseudo-terminal is closed, also when a busy machine has not let us read all. */
+function readBeforeClosing(pty: IPty, take: (bytes: string) => void): void {
+  const { _socket: socket, fd } = pty as IPty & { _socket: ReadStream; fd: number };
+  const close = socket.destroy;
+  socket.destroy = (reason) => {
+    socket.destroy = close;
+    // What has been read already comes as usual.
+    while (socket.read() !== null);
+    // The system keeps no more than this. Programs that were left in the background may still print without end.
+    const bytes = Buffer.alloc(65_536);
+    let read = 0;
+    try {
+      for (let length = 1; length > 0 && read < bytes.length; read += length) {
+        length = readSync(fd, bytes, read, bytes.length - read, null);
+        take(bytes.toString("latin1", read, read + length));
+      }
+    } catch {
+      // Nothing is left.
+    }
+    return socket.destroy(reason);
+  };
 }
 
 /**

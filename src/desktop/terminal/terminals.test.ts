@@ -1,7 +1,7 @@
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { homedir, tmpdir } from "node:os";
 import { join } from "node:path";
-import { afterAll, afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { TerminalSpawned } from "../../shared/protocol/page-bridge-api.ts";
 import { createFakeShell, type FakePage } from "../../shell/fake-shell.ts";
 import type { RemoteTerminals } from "./remote-terminal.ts";
@@ -100,6 +100,19 @@ test("what a program printed before its end arrives, though nobody draws it", as
   await spawn();
   await vi.waitFor(() => expect(read().slice(-3)).toBe("[0]"));
   expect(read() === `${lines.join("\r\n")}[0]`).toBe(true);
+});
+
+test("what a program printed last arrives also when this process has no time to read it", async () => {
+  const printer = join(folder, "printer");
+  writeFileSync(`${printer}.txt`, "x".repeat(20_000));
+  writeFileSync(printer, `#!/bin/sh\nexec cat ${printer}.txt\n`, { mode: 0o755 });
+  vi.stubEnv("SHELL", printer);
+  const { spawn, read } = open();
+  await spawn();
+  const busy = setInterval(() => Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 250), 1);
+  onTestFinished(() => clearInterval(busy));
+  await vi.waitFor(() => expect(read().slice(-3)).toBe("[0]"));
+  expect(read()).toHaveLength(20_003);
 });
 
 test("terminals obey the document that opened them, and go with it", async () => {
