@@ -20,3 +20,11 @@ test.each(["darwin", "win32"] as const)(
     expect(readdirSync(home)).toEqual([".Trash"]);
   },
 );
+
+test.runIf(process.platform === "linux")("a project with a name of any length has a trash", () => {
+  const home = temporaryFolder();
+  vi.stubEnv("XDG_DATA_HOME", home);
+  writeFileSync(new TrashFolder(join(home, "ção".repeat(50))).placeFor("a.txt") ?? "", "mine");
+  vi.unstubAllEnvs();
+  expect(readdirSync(join(home, "Trash/files"))).toHaveLength(1);
+});

@@ -1,10 +1,11 @@
-import { accessSync, constants, existsSync, mkdirSync, statSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { rename } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, dirname, join, relative } from "node:path";
 import { t } from "../../shared/language/ui-language.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { log } from "../diagnostics/log.ts";
+import { entryAt } from "./entry-at.ts";
 
 /**
  * One folder in the system's trash for all that is taken from a project at once, with the paths as they are there. On
@@ -15,26 +16,24 @@ export class TrashFolder {
   readonly #project: string;
   readonly #platform: NodeJS.Platform;
   #folder: string | undefined;
-  #isOff = false;
+  #isThere: boolean | undefined;
 
   constructor(project: string, platform = process.platform) {
     this.#project = project;
     this.#platform = platform;
   }
 
-  /** Where a file of the project can be kept, in a folder that exists. Undefined when there is no trash for it. */
+  /**
+   * Where a file of the project can be kept, in a folder that exists. Undefined when the project has no trash. Throws
+   * when nothing can be put there now.
+   */
   placeFor(path: string): string | undefined {
-    if (this.#isOff) return undefined;
-    try {
-      this.#folder ??= this.#make();
-      const place = join(this.#folder, path);
-      mkdirSync(dirname(place), { recursive: true });
-      return place;
-    } catch (error) {
-      log("trash", "nothing can be put there:", errorMessage(error));
-      this.#isOff = true;
-      return undefined;
-    }
+    this.#isThere ??= hasTrash(this.#project, this.#platform);
+    if (!this.#isThere) return undefined;
+    this.#folder ??= this.#make();
+    const place = join(this.#folder, path);
+    mkdirSync(dirname(place), { recursive: true });
+    return place;
   }
 
   async close(): Promise<void> {
@@ -57,12 +56,13 @@ export class TrashFolder {
     const now = new Date();
     const local = new Date(now.getTime() - now.getTimezoneOffset() * 60_000).toISOString().slice(0, 19);
     const moment = local.replace("T", " ").replaceAll(":", "-");
-    const title = `${basename(this.#project)}, ${t("desfeito", "undone")} ${moment}`;
+    // Systems limit how long a name may be.
+    const project = [...basename(this.#project)].slice(0, 50).join("");
+    const title = `${project}, ${t("desfeito", "undone")} ${moment}`;
     const files = this.#platform === "linux" ? join(trash, "files") : trash;
     const isTaken = (name: string) => existsSync(join(files, name));
     let name = title;
     for (let number = 2; isTaken(name); number++) name = `${title} (${number})`;
-    mkdirSync(join(files, name), { recursive: true, mode: 0o700 });
     if (this.#platform === "linux") {
       // "Restore" brings the folder back beside the project. In a drive's own trash, paths begin at the drive.
       const origin = join(dirname(this.#project), name);
@@ -75,19 +75,23 @@ export class TrashFolder {
         `[Trash Info]\nPath=${escaped}\nDeletionDate=${local}\n`,
       );
     }
+    mkdirSync(join(files, name), { recursive: true, mode: 0o700 });
     return join(files, name);
   }
 }
 
 /** Whether what is taken from the project goes to the trash. */
-export const hasTrash = (project: string) => isWritable(trashFor(project, process.platform));
+export function hasTrash(project: string, platform = process.platform): boolean {
+  const trash = trashFor(project, platform);
+  return isWritable(platform === "linux" ? join(trash, "files") : trash);
+}
 
 /**
  * The folder that is the trash for the project's drive, or from which the system takes things there. If none can be made
  * on that drive, the person's own: files are copied there.
  */
 function trashFor(project: string, platform: NodeJS.Platform): string {
-  const driveOf = (place: string) => statSync(standing(place)).dev;
+  const driveOf = (place: string) => statSync(standing(place), { throwIfNoEntry: false })?.dev;
   const drive = driveOf(project);
   const above = dirname(project);
   const isBeside = above !== project && driveOf(above) === drive && isWritable(above);
@@ -101,15 +105,17 @@ function trashFor(project: string, platform: NodeJS.Platform): string {
   return isWritable(ofDrive) ? ofDrive : own;
 }
 
-/** Whether one can write in the folder, or make it. */
+/** Whether something can be put into the folder, or the folder be made. Trying it tells: rights alone don't. */
 function isWritable(folder: string): boolean {
   try {
-    accessSync(standing(folder), constants.W_OK);
+    const tried = mkdtempSync(join(standing(folder), ".vorq-"));
+    // On Windows, another program may look into it at once.
+    rmSync(tried, { recursive: true, maxRetries: 3 });
     return true;
   } catch {
     return false;
   }
 }
 
-/** The path, or the first folder above it that exists. */
-const standing = (path: string): string => (existsSync(path) ? path : standing(dirname(path)));
+/** The path, or the first above it at which something stands, perhaps a link into nowhere. */
+const standing = (path: string): string => (entryAt(path) ? path : standing(dirname(path)));

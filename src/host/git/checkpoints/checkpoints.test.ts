@@ -107,6 +107,16 @@ test("an undo works where there is no trash", async () => {
   expect([outcome, read(root, "a"), existsSync(join(root, "b"))]).toEqual([{ failed: [] }, "1", false]);
 });
 
+test.runIf(process.platform === "linux")("what can't be put into the trash stays where it is", async () => {
+  const data = temporaryFolder();
+  writeFiles(data, { "Trash/info": "not a folder" });
+  vi.stubEnv("XDG_DATA_HOME", data);
+  const root = temporaryRepository({ a: "1" });
+  const { outcome } = await undo(root, () => writeFiles(root, { a: "2", b: "2" }));
+  vi.unstubAllEnvs();
+  expect([outcome, read(root, "a"), read(root, "b")]).toEqual([{ failed: ["a", "b"] }, "2", "2"]);
+});
+
 test("undo touches nothing that git ignores, by the rules from before the turn too", async () => {
   const root = temporaryRepository({ ".gitignore": '*.env\n"q".log\n', a: "1" });
   writeFiles(root, { "secret.env": "key", "untouched.env": "key", '"q".log': "log" });

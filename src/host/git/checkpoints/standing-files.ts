@@ -2,8 +2,6 @@ import { randomUUID } from "node:crypto";
 import { linkSync, lstatSync, mkdirSync, renameSync, rmSync, type Stats } from "node:fs";
 import { cp, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { errorMessage } from "../../../shared/text/error-message.ts";
-import { log } from "../../diagnostics/log.ts";
 import { entryAt } from "../../files/entry-at.ts";
 import { foldersAbove } from "../../files/folders-above.ts";
 import type { TrashFolder } from "../../files/trash-folder.ts";
@@ -71,12 +69,12 @@ export class StandingFiles {
     });
   }
 
-  /** Does something that takes away what stands at the path, with that in the trash. */
+  /** Does something that takes away what stands at the path, once that is in the trash. */
   async #throughTrash(path: string, change: () => Promise<void> | void): Promise<void> {
+    this.#check(path);
     const kept = standingAt(this.#root, path) && this.#trash.placeFor(path);
-    if (kept)
-      await keep(join(this.#root, path), kept).catch((error) => log("trash", path, errorMessage(error)));
     try {
+      if (kept) await keep(join(this.#root, path), kept);
       await change();
     } catch (error) {
       // It is still in its place.
