@@ -236,7 +236,7 @@ function RequestEditor({ id, session, request, changed, close, lookAgain }: Edit
         <>
           <small class="faint">{texts.editWarning()}</small>
           {changed && restored === changed && <FilesChanged />}
-          {restored && <PerhapsYours preview={restored} />}
+          {restored && <PerhapsYours preview={restored} session={session} />}
         </>
       }
       choice={

@@ -64,11 +64,16 @@ export const texts = {
       "Changed while a command ran; anything that you wrote in them yourself will be undone too",
     ),
   undoReplacedGo: {
-    "to-trash": () =>
-      text(
-        "O que é apagado ou substituído vai para a lixeira.",
-        "What is deleted or replaced goes to the trash.",
-      ),
+    "to-trash": (isRemote: boolean) =>
+      isRemote
+        ? text(
+            "O que é apagado ou substituído vai para a lixeira do host remoto, em geral ~/.local/share/Trash.",
+            "What is deleted or replaced goes to the trash of the remote host, usually ~/.local/share/Trash.",
+          )
+        : text(
+            "O que é apagado ou substituído vai para a lixeira.",
+            "What is deleted or replaced goes to the trash.",
+          ),
     nowhere: () =>
       text(
         "Não há lixeira para esta pasta: o que é apagado ou substituído se perde.",

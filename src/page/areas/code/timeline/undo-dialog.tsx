@@ -1,5 +1,6 @@
 import { useEffect, useState } from "preact/hooks";
 import type { TurnRestorePreview } from "../../../../shared/protocol/agent-events.ts";
+import { isRemoteCwd } from "../../../../shared/sessions/remote-target.ts";
 import { errorMessage } from "../../../../shared/text/error-message.ts";
 import { restoreTexts } from "../../../store/conversation/earlier-requests.ts";
 import type { Session } from "../../../store/session/session.ts";
@@ -58,7 +59,7 @@ export function UndoDialog({ session, turnIndex, close }: UndoProps) {
           {hasChanged && <FilesChanged />}
           <Files title={texts.undoRestored()} files={preview.restored} />
           <Files title={texts.undoDeleted()} files={preview.deleted} />
-          <PerhapsYours preview={preview} />
+          <PerhapsYours preview={preview} session={session} />
         </>
       )}
       {preview && !problem && <Files title={texts.undoLeftOut()} files={preview.leftOut ?? []} />}
@@ -88,13 +89,14 @@ export const FilesChanged = () => (
 );
 
 /** The files in which an undo may remove the person's own work, and where that can be found afterwards. */
-export function PerhapsYours({ preview }: { preview: TurnRestorePreview }) {
+export function PerhapsYours({ preview, session }: { preview: TurnRestorePreview; session: Session }) {
   const { replacedGo } = preview;
+  const isRemote = isRemoteCwd(session.folder.value);
   return (
     <>
       <Files title={texts.undoChangedSince()} files={preview.changedSince ?? []} isWarning />
       <Files title={texts.undoBesideCommand()} files={preview.besideCommand ?? []} />
-      {replacedGo && <p class="faint">{texts.undoReplacedGo[replacedGo]()}</p>}
+      {replacedGo && <p class="faint">{texts.undoReplacedGo[replacedGo](isRemote)}</p>}
     </>
   );
 }
