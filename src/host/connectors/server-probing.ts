@@ -2,10 +2,9 @@ import { t } from "../../shared/language/ui-language.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { log } from "../diagnostics/log.ts";
 import { hostEnvironment } from "../environment/environment.ts";
-import { scrubHarnessEnvironment } from "../harness/child/command/environment.ts";
 import type { ConnectorStatus } from "./connector-status.ts";
 import { type McpProbeResult, type ProbeOptions, probeServer } from "./probe/probe-client.ts";
-import { emptyFolder } from "./protocol/outside-project.ts";
+import { emptyFolder, inheritedEnvironment } from "./protocol/outside-project.ts";
 import { type ManagedMcpServer, resolveManagedEntry } from "./servers/managed-servers.ts";
 import { entryProblem } from "./servers/server-entry.ts";
 
@@ -15,7 +14,7 @@ export async function probeManagedServer(
   server: ManagedMcpServer,
   options: ProbeOptions = {},
 ): Promise<McpProbeResult> {
-  const env = options.env ?? scrubHarnessEnvironment();
+  const env = options.env ?? inheritedEnvironment();
   const { entry, missing, unresolved } = resolveManagedEntry(server, { env, projectDir: emptyFolder() });
   const refusal = server.error ?? (unresolved ? missingVariables(missing) : entryProblem(entry));
   if (refusal !== undefined) return { ok: false, tools: [], authRequired: false, error: refusal };

@@ -1,6 +1,7 @@
 import { entryTransport } from "../../../shared/connectors/server-entry.ts";
 import { asRecord, type JsonRecord } from "../../../shared/text/json-values.ts";
 import { type Environment, scrubHarnessEnvironment } from "../../harness/child/command/environment.ts";
+import { inheritedEnvironment } from "../protocol/outside-project.ts";
 import { networkTransport } from "./network-transport.ts";
 import { stdioTransport } from "./stdio-transport.ts";
 
@@ -33,7 +34,7 @@ export async function connect(entry: JsonRecord, cwd: string, closing: AbortCont
     throw new Error("Unsupported MCP request ID format");
   }
   const options = { timeout: timeoutFor(entry.timeout), stringIds: requestIdFormat === "string", closing };
-  const env = scrubHarnessEnvironment();
+  const env = inheritedEnvironment();
   switch (transportOf(entry)) {
     case "stdio": {
       const own = stringMap(entry.env, "Invalid MCP environment");

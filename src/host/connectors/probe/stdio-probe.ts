@@ -6,9 +6,8 @@ import { cutText } from "../../../shared/text/cut-text.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import { isDirectory } from "../../files/is-directory.ts";
-import { scrubHarnessEnvironment } from "../../harness/child/command/environment.ts";
 import { LineReader } from "../../streams/line-reader.ts";
-import { outsideProject } from "../protocol/outside-project.ts";
+import { inheritedEnvironment, outsideProject } from "../protocol/outside-project.ts";
 import { endServer, signalServer, startServerProcess } from "../protocol/server-process.ts";
 import type { ProbeConnection, ProbeOptions } from "./probe-client.ts";
 import { commandNotFound, noCommand, ProbeFailure } from "./probe-failure.ts";
@@ -26,13 +25,7 @@ export function connectByPipes(
 ): ProbeConnection {
   if (!command) throw noCommand();
   const ownGroup = process.platform !== "win32";
-  const server = start(
-    command,
-    args,
-    { ...(options.env ?? scrubHarnessEnvironment()), ...env },
-    cwd,
-    ownGroup,
-  );
+  const server = start(command, args, { ...(options.env ?? inheritedEnvironment()), ...env }, cwd, ownGroup);
   const send = (message: JsonRecord) =>
     void server.stdin.write(`${JSON.stringify({ jsonrpc: "2.0", ...message })}\n`);
   const answers = new PendingAnswers(send);

@@ -1,14 +1,23 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
 import { storeRoot } from "../../state/state-directory.ts";
-import { outsideProject } from "./outside-project.ts";
+import { inheritedEnvironment, outsideProject } from "./outside-project.ts";
 
 const project = "/home/ana/shop";
 const own = join(storeRoot(), "connector-packages");
 const started = (command: string, ...args: string[]) =>
   outsideProject({ command, args, env: {}, cwd: project });
+
+test("modules of the project are only found where the connector's own definition names them", () => {
+  vi.stubEnv("PYTHONPATH", ":/ros");
+  const inherited = inheritedEnvironment();
+  vi.unstubAllEnvs();
+  expect(inherited.PYTHONPATH).toBe("/ros");
+  const env = { PYTHONPATH: "src" };
+  expect(outsideProject({ command: "python3", args: ["server.py"], env, cwd: project }).env).toEqual(env);
+});
 
 test.each([
   [

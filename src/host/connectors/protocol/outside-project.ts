@@ -4,7 +4,7 @@ import { homedir } from "node:os";
 import { basename, isAbsolute, join, resolve } from "node:path";
 import { withoutOpenFolders } from "../../environment/folder-lists.ts";
 import { isInsideProject, isWithin } from "../../files/path-containment.ts";
-import type { Environment } from "../../harness/child/command/environment.ts";
+import { type Environment, scrubHarnessEnvironment } from "../../harness/child/command/environment.ts";
 import { ensureDir, storeRoot } from "../../state/state-directory.ts";
 
 /** These runners take an option that names another folder to look in. */
@@ -31,6 +31,12 @@ const RUNS_MODULE = /^(?:-[WX] \S+ |-\S+ )*-[A-VY-Za-z]*[mc]/;
 /** An empty folder: a program that looks around where it works finds nothing there. */
 export const emptyFolder = () => ensureDir(join(storeRoot(), "connector-packages"));
 
+/**
+ * What every connector gets of our own environment, without the entries of search paths that lead into the opened
+ * project. Those that a connector's own definition names are the person's choice.
+ */
+export const inheritedEnvironment = (): Environment => withoutOpenFolders(scrubHarnessEnvironment());
+
 interface Program {
   command: string;
   args: readonly string[];
@@ -43,9 +49,8 @@ interface Program {
  * Some programs take code from the folder in which they work, so an opened project could replace a connector's program
  * or a part of it, or say where to download it. They are pointed to an empty folder, or started there.
  */
-export function outsideProject(wanted: Program): Program {
-  if (leavesProject(wanted)) return wanted;
-  const program = { ...wanted, env: withoutOpenFolders(wanted.env) };
+export function outsideProject(program: Program): Program {
+  if (leavesProject(program)) return program;
   const pointed = withOwnPackages(program);
   return takesModules(program) ? startedOutside(pointed, program.cwd) : pointed;
 }
