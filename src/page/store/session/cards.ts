@@ -20,10 +20,10 @@ export const answerPlace = ({ id }: Session, request: Card["request"]) => ({
   requestID: request.id,
 });
 
-/** The tool call that an open permission card is about. */
+/** The agent's own tool call that an open permission card is about. Those of subagents are not in the session's turns. */
 export function askedTool(session: Session, requestId: string): ToolItem | undefined {
   const card = session.cards.peek().find(({ request }) => request.id === requestId);
-  return card?.kind === "permission" ? toolOf(session, card.request) : undefined;
+  return card?.kind === "permission" && !card.request.subagent ? toolOf(session, card.request) : undefined;
 }
 
 /**

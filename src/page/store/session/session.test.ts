@@ -1,5 +1,5 @@
 import { expect, test, vi } from "vitest";
-import type { UnsentRequest } from "../../../shared/protocol/agent-events.ts";
+import type { AgentEvent, UnsentRequest } from "../../../shared/protocol/agent-events.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import { asRecord } from "../../../shared/text/json-values.ts";
 import type { TimelineItem, TimelineNote } from "../../../shared/timeline/timeline-item.ts";
@@ -319,6 +319,20 @@ test("a command that the person refused is not told as one that ran", async () =
     (item) => item.kind === "tool" && item.isRefused.value,
   );
   expect([refused, session.cards.value]).toEqual([[true, false], []]);
+});
+
+test("an answer to a subagent says nothing of the agent's own command, though both call the same tool", () => {
+  const session = openWorkbench({ "sessions/timeline": { entries: [] } }).sessions.open("s1");
+  const subagent = { runId: "r", name: "tester" };
+  const request = { id: "p", sessionID: "s1", tool: "bash", title: "", description: "rm x", subagent };
+  const events: AgentEvent[] = [
+    { type: "tool-start", callId: "c1", name: "bash", args: { command: "npm test" } },
+    { type: "permission-asked", request: { ...request, resources: [], grantKey: "k" } },
+    { type: "permission-resolved", requestID: "p", reply: "reject" },
+  ];
+  for (const event of events) applyAgentEvent(session, event, 1000);
+  const [command] = session.turns.value[0]?.items.value ?? [];
+  expect(command?.kind === "tool" && command.isRefused.value).toBe(false);
 });
 
 test("the time that a command takes is counted from the person's permission", () => {
