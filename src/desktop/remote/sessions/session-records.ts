@@ -1,13 +1,17 @@
 import { isDeepStrictEqual } from "node:util";
 import type { RemoteSessionSummary } from "../../../host/remote/protocol/frames.ts";
 import type { AgentStartOptions } from "../../../host/runners/session-runner.ts";
-import type { SessionRegistry, SessionRegistryEntry } from "../../../host/sessions/registry-entry.ts";
+import {
+  isRegistryId,
+  type SessionRegistry,
+  type SessionRegistryEntry,
+} from "../../../host/sessions/registry-entry.ts";
 import type { replaceRegistryEntry, saveRegistry } from "../../../host/sessions/registry-store.ts";
 import { writeFailure } from "../../../host/state/state-directory.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import { sessionTitle } from "../../../shared/prompts/prompt-text.ts";
 import type { RemoteSessionLink } from "../../../shared/sessions/remote-target.ts";
-import { asArray, str } from "../../../shared/text/json-values.ts";
+import { asArray } from "../../../shared/text/json-values.ts";
 import type { RemoteWorkspaces } from "../workspaces/workspaces.ts";
 import { remoteSessionId } from "./session-ids.ts";
 
@@ -137,10 +141,12 @@ export class RemoteSessionRecords {
     const all = this.all();
     return summaries.flatMap(({ sessionId, formerIds }) => {
       const id = remoteSessionId(workspaceId, sessionId);
-      return (asArray(formerIds) ?? []).flatMap((former): [string, string][] => {
-        const from = remoteSessionId(workspaceId, str(former));
+      return (asArray(formerIds) ?? []).filter(isRegistryId).flatMap((former): [string, string][] => {
+        const from = remoteSessionId(workspaceId, former);
         const entry = all.get(from);
         if (!entry?.remote || from === id) return [];
+        // The person has put it away, since it could not be opened, and goes on in the other one.
+        if (entry.archived && all.has(id)) return [];
         const moved = { ...entry, remote: { ...entry.remote, sessionId } };
         return this.#replace(from, id, moved) ? [[from, id]] : [];
       });
