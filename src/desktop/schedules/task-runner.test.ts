@@ -1,8 +1,8 @@
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
-import { ScheduledSessionBusyError } from "../../host/environment/harness-errors.ts";
 import { temporaryStore } from "../../host/files/temporary-folder.fixture.ts";
+import { ScheduledSessionBusyError } from "../../host/runners/turn-errors.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
 import type { ScheduledRun, ScheduledTaskInput } from "../../shared/schedules/scheduled-tasks.ts";

@@ -3,8 +3,8 @@ import { join } from "node:path";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
 import { type AnalyticsProperties, NOOP_ANALYTICS } from "../analytics/events.ts";
-import { OwnTurnError, ScheduledSessionBusyError } from "../environment/harness-errors.ts";
 import { temporaryStore } from "../files/temporary-folder.fixture.ts";
+import { OwnTurnError, ScheduledSessionBusyError } from "../runners/turn-errors.ts";
 import { Bridge } from "./bridge.ts";
 import type { Subsystem } from "./subsystem.ts";
 

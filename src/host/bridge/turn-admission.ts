@@ -7,8 +7,8 @@ import { asString, type JsonRecord, str } from "../../shared/text/json-values.ts
 import type { AgentAnalytics } from "../analytics/agent-turns.ts";
 import { ANALYTICS_EVENTS, type BoundAnalyticsSink, boundSink, recordEvent } from "../analytics/events.ts";
 import type { TurnAnalyticsMetadata } from "../analytics/turns/turn.ts";
-import { OwnTurnError } from "../environment/harness-errors.ts";
 import type { AgentStartOptions, AgentStartResult, ContinuationPolicy } from "../runners/session-runner.ts";
+import { OwnTurnError } from "../runners/turn-errors.ts";
 import { getEntry } from "../sessions/registry-store.ts";
 import type { BridgeServices } from "./bridge-services.ts";
 import { prepareProjectlessStart } from "./folderless-start.ts";

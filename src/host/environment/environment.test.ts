@@ -3,7 +3,6 @@ import { join } from "node:path";
 import { afterEach, expect, test, vi } from "vitest";
 import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { hostEnvironment, setHostEnvironment } from "./environment.ts";
-import { asHarnessId } from "./harness-ids.ts";
 import { openExternalWithOpener } from "./platform-opener.ts";
 
 afterEach(() => {
@@ -20,16 +19,6 @@ test("what a program leaves out has a fallback, and nothing of an earlier one st
   expect(await host.pickFolder()).toBe("/picked");
   expect(await host.searchFiles("a", undefined, 5)).toEqual([]);
   await expect(host.openFile("/a")).rejects.toThrow("This host cannot open files.");
-});
-
-test("only the exact harness ids", () => {
-  expect(["omp", "vorq-remote", "OMP", "", 7].map(asHarnessId)).toEqual([
-    "omp",
-    "vorq-remote",
-    null,
-    null,
-    null,
-  ]);
 });
 
 test.skipIf(process.platform === "win32")("a link counts as opened once the opener runs", async () => {

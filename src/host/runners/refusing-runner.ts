@@ -1,4 +1,4 @@
-import type { HarnessId } from "../environment/harness-ids.ts";
+import type { HarnessId } from "./harness-ids.ts";
 import type { SessionRunner } from "./session-runner.ts";
 
 /** Takes the place of a runner that this program does not have: its sessions are refused, not run by another one. */

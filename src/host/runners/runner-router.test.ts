@@ -4,6 +4,7 @@ import { temporaryStore } from "../files/temporary-folder.fixture.ts";
 import type { SessionKeeper } from "../sessions/kept/session-keeper.ts";
 import type { SessionRegistryEntry } from "../sessions/registry-entry.ts";
 import { claimRegistryEntry, saveRegistry } from "../sessions/registry-store.ts";
+import { asHarnessId } from "./harness-ids.ts";
 import { refusingRunner } from "./refusing-runner.ts";
 import { RunnerRouter } from "./runner-router.ts";
 import type { AgentSink, AgentStartOptions, LocalRunner, SessionRunner } from "./session-runner.ts";
@@ -157,4 +158,14 @@ test("the list shows what this program can open, the latest first", async () => 
   await expect(router.cancel("foreign")).rejects.toThrow("another account or project");
   await expect(router.cancel("child")).rejects.toThrow("through its parent session");
   await expect(router.cancel("cloudy")).rejects.toThrow("This build cannot drive 'vorq-cloud' sessions.");
+});
+
+test("only the exact harness ids", () => {
+  expect(["omp", "vorq-remote", "OMP", "", 7].map(asHarnessId)).toEqual([
+    "omp",
+    "vorq-remote",
+    null,
+    null,
+    null,
+  ]);
 });

@@ -1,9 +1,9 @@
 import { t } from "../../shared/language/ui-language.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { log } from "../diagnostics/log.ts";
-import { asHarnessId, type HarnessId, LEGACY_SESSION_HARNESS } from "../environment/harness-ids.ts";
 import type { SessionRegistry, SessionRegistryEntry } from "../sessions/registry-entry.ts";
 import { getEntry } from "../sessions/registry-store.ts";
+import { asHarnessId, type HarnessId, LEGACY_SESSION_HARNESS } from "./harness-ids.ts";
 import { refusingRunner } from "./refusing-runner.ts";
 import type {
   AgentSink,

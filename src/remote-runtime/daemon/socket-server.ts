@@ -1,10 +1,10 @@
 import type { Socket } from "node:net";
-import { OwnTurnError } from "../../host/environment/harness-errors.ts";
 import {
   CANCEL_METHOD,
   type RemoteResponseFrame,
   type RemoteRuntimeEvent,
 } from "../../host/remote/protocol/frames.ts";
+import { OwnTurnError } from "../../host/runners/turn-errors.ts";
 import { LineReader } from "../../host/streams/line-reader.ts";
 import { REMOTE_MAX_FRAME_BYTES } from "../../shared/sessions/remote-target.ts";
 import { cutText } from "../../shared/text/cut-text.ts";

@@ -1,8 +1,8 @@
 import { join } from "node:path";
 import { expect, onTestFinished, test, vi } from "vitest";
-import { OwnTurnError } from "../../../host/environment/harness-errors.ts";
 import { temporaryFolder } from "../../../host/files/temporary-folder.fixture.ts";
 import type { RemoteRuntimeEvent } from "../../../host/remote/protocol/frames.ts";
+import { OwnTurnError } from "../../../host/runners/turn-errors.ts";
 import { createRegistryStore } from "../../../host/sessions/registry-store.ts";
 import { RemoteRpcError } from "../connection/transport.ts";
 import { RemoteRunner } from "./remote-runner.ts";

@@ -1,5 +1,4 @@
 import { randomUUID } from "node:crypto";
-import { OwnTurnError } from "../../../host/environment/harness-errors.ts";
 import { KNOWS_REQUESTS } from "../../../host/remote/protocol/frames.ts";
 import type {
   AgentSink,
@@ -8,6 +7,7 @@ import type {
   SessionRunner,
   SteerOptions,
 } from "../../../host/runners/session-runner.ts";
+import { OwnTurnError } from "../../../host/runners/turn-errors.ts";
 import type { SessionRegistry } from "../../../host/sessions/registry-entry.ts";
 import { readRegistry, replaceRegistryEntry, saveRegistry } from "../../../host/sessions/registry-store.ts";
 import type { PermissionReply, QuestionAnswers } from "../../../shared/interactions/interaction-requests.ts";

@@ -1,13 +1,13 @@
 import { t } from "../../../shared/language/ui-language.ts";
 import { normalizePermissionMode } from "../../../shared/settings/permission-modes.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
-import { InactiveTurnError, ScheduledSessionBusyError } from "../../environment/harness-errors.ts";
 import { productHarnessError } from "../../harness/child/harness-names.ts";
 import type {
   AgentStartOptions,
   AgentStartResult,
   SubagentChildPolicy,
 } from "../../runners/session-runner.ts";
+import { InactiveTurnError, ScheduledSessionBusyError } from "../../runners/turn-errors.ts";
 import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";
 import { unlessAborted } from "../../waiting/unless-aborted.ts";
 import { stopChild } from "../children/child-exit.ts";

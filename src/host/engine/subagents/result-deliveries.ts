@@ -1,7 +1,7 @@
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
-import { InactiveTurnError, ScheduledSessionBusyError } from "../../environment/harness-errors.ts";
 import type { HarnessChild } from "../../harness/child/harness-child.ts";
+import { InactiveTurnError, ScheduledSessionBusyError } from "../../runners/turn-errors.ts";
 import type { SubagentDeliveryReceipt, SubagentResultDelivery } from "../../subagents/runs/manager-state.ts";
 import { deliveryMarker } from "../../subagents/runs/result-delivery.ts";
 import { storedMode, storedPermissionMode } from "../records/stored-modes.ts";

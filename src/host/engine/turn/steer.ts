@@ -1,6 +1,6 @@
 import type { PermissionMode } from "../../../shared/settings/settings.ts";
 import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
-import { InactiveTurnError } from "../../environment/harness-errors.ts";
+import { InactiveTurnError } from "../../runners/turn-errors.ts";
 import { assertCurrentMemory } from "../memory/project-memory-guard.ts";
 import { changedSteerPolicy, emptyMessage, subagentsBelongToParent } from "../messages.ts";
 import { recordMessage } from "../records/message-record.ts";

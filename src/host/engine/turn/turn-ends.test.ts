@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
-import { InactiveTurnError } from "../../environment/harness-errors.ts";
+import { InactiveTurnError } from "../../runners/turn-errors.ts";
 import type { ScriptedChild } from "../scripted-child.fixture.ts";
 import { newSignal, type TurnHooks } from "../state/turns/turn-run.ts";
 import { TestEngine } from "../test-engine.fixture.ts";

@@ -1,4 +1,4 @@
-import { InactiveTurnError } from "../../../environment/harness-errors.ts";
+import { InactiveTurnError } from "../../../runners/turn-errors.ts";
 import type { LiveSession } from "./live-session.ts";
 
 interface Draft {

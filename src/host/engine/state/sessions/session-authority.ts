@@ -1,4 +1,4 @@
-import { InactiveTurnError } from "../../../environment/harness-errors.ts";
+import { InactiveTurnError } from "../../../runners/turn-errors.ts";
 import { deferred } from "../../../waiting/deferred.ts";
 import { closingSession, shuttingDown } from "../../messages.ts";
 import { FailClosedValueLedger } from "./closed-session-ledger.ts";

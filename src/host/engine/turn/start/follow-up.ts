@@ -2,12 +2,8 @@ import { t } from "../../../../shared/language/ui-language.ts";
 import { sessionTitle } from "../../../../shared/prompts/prompt-text.ts";
 import type { PermissionMode } from "../../../../shared/settings/settings.ts";
 import type { AgentMode } from "../../../../shared/timeline/timeline-item.ts";
-import {
-  InactiveTurnError,
-  OwnTurnError,
-  ScheduledSessionBusyError,
-} from "../../../environment/harness-errors.ts";
 import type { AgentStartResult } from "../../../runners/session-runner.ts";
+import { InactiveTurnError, OwnTurnError, ScheduledSessionBusyError } from "../../../runners/turn-errors.ts";
 import { ensureSession } from "../../children/open-session.ts";
 import { replaceChild, retireOutrun } from "../../children/retire-idle.ts";
 import { assertFolder } from "../../children/spawn-child.ts";

@@ -2,7 +2,7 @@ import { randomUUID } from "node:crypto";
 import { t } from "../../../../shared/language/ui-language.ts";
 import { isSubagentRunTerminal } from "../../../../shared/prompts/subagent-names.ts";
 import type { SubagentRun } from "../../../../shared/subagents/subagent-run.ts";
-import { InactiveTurnError } from "../../../environment/harness-errors.ts";
+import { InactiveTurnError } from "../../../runners/turn-errors.ts";
 import type { SubagentExecutionMode, SubagentMessage } from "../../../tools/delegation/subagents.ts";
 import { unlessAborted } from "../../../waiting/unless-aborted.ts";
 import type { LiveSubagentRun, ManagerState, SubagentParent } from "../manager-state.ts";
