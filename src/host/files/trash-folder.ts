@@ -94,8 +94,10 @@ function trashFor(project: string, platform: NodeJS.Platform): string {
   const driveOf = (place: string) => statSync(standing(place), { throwIfNoEntry: false })?.dev;
   const drive = driveOf(project);
   const above = dirname(project);
-  const isBeside = above !== project && driveOf(above) === drive && isWritable(above);
-  if (platform !== "linux") return isBeside ? above : homedir();
+  if (platform !== "linux") {
+    const isBeside = above !== project && driveOf(above) === drive && isWritable(above);
+    return isBeside ? above : homedir();
+  }
   const own = join(process.env.XDG_DATA_HOME || join(homedir(), ".local/share"), "Trash");
   // In a drive's topmost folder, it must not become a part of the project.
   if (driveOf(own) === drive || above === project || driveOf(above) !== drive) return own;
