@@ -110,8 +110,7 @@ export class PracticeHost {
 
   #daemons(): number[] {
     return this.#endpoints().flatMap((endpoint) => {
-      const owner = `${endpoint}.lock/owner`;
-      const pid = existsSync(owner) ? Number(readFileSync(owner, "utf8").split(":")[0]) : 0;
+      const pid = ownerOf(`${endpoint}.lock`);
       return pid > 0 && end(pid, 0) ? pid : [];
     });
   }
@@ -154,5 +153,14 @@ function end(pid: number, signal: NodeJS.Signals | 0): boolean {
     return process.kill(pid, signal);
   } catch {
     return false;
+  }
+}
+
+/** The process that holds a service's lock, or 0. One that is just ending takes its file away. */
+function ownerOf(lock: string): number {
+  try {
+    return Number(readFileSync(join(lock, "owner"), "utf8").split(":")[0]);
+  } catch {
+    return 0;
   }
 }
