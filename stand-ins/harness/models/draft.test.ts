@@ -13,3 +13,12 @@ test.each([
   expect(draft.calls()[0]?.arguments).toEqual({ path: 'a\n"b"' });
   expect(draft.faults.size).toBe(0);
 });
+
+test("arguments that come with the call itself are kept, unless they follow in pieces", () => {
+  const draft = new MessageDraft(() => {});
+  draft.call("0", "call_1", "read", { path: "a" });
+  draft.call("1", "call_2", "read", { path: "b" });
+  draft.callArguments("1", '{"path":"c"}');
+  draft.closeAll();
+  expect(draft.calls().map((call) => call.arguments)).toEqual([{ path: "a" }, { path: "c" }]);
+});

@@ -71,10 +71,11 @@ export class MessageDraft {
     if (open.part.type !== "text") open.part.seal = { ...open.part.seal, ...seal };
   }
 
-  call(key: string | number, id: string, name: string): void {
+  /** Some servers give the arguments at once, most in pieces. */
+  call(key: string | number, id: string, name: string, args: JsonRecord = {}): void {
     const isTaken = this.#callIds.has(id) || this.calls().some((call) => call.id === id);
     const ownId = isTaken ? `call_${crypto.randomUUID()}` : id;
-    this.#open(key, { type: "toolCall", id: ownId, name, arguments: {} });
+    this.#open(key, { type: "toolCall", id: ownId, name, arguments: args });
   }
 
   callArguments(key: string | number, delta: string): void {
@@ -132,8 +133,9 @@ export class MessageDraft {
   }
 
   #readArguments(part: ToolCallPart, json: string): void {
+    if (json.trim() === "") return;
     try {
-      const value: unknown = JSON.parse(withEscapes(json.trim() || "{}"));
+      const value: unknown = JSON.parse(withEscapes(json));
       // Some servers encode the arguments twice.
       const args = asRecord(typeof value === "string" ? parseJson(value) : value);
       if (args) part.arguments = args;

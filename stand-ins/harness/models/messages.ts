@@ -69,7 +69,8 @@ function takeBlock(event: JsonRecord, draft: MessageDraft): void {
   if (index === null) return;
   if (event.type === "content_block_stop") draft.close(index);
   const block = asRecord(event.content_block);
-  if (block?.type === "tool_use") draft.call(index, str(block.id), str(block.name));
+  if (block?.type === "tool_use")
+    draft.call(index, str(block.id), str(block.name), asRecord(block.input) ?? {});
   else if (block?.type === "text") draft.text(index, str(block.text));
   else if (block?.type === "redacted_thinking") draft.seal(index, { redacted: str(block.data) });
   const delta = asRecord(event.delta);
