@@ -2,6 +2,7 @@ import { expect, test } from "vitest";
 import { responseEvents, responseOf } from "../../gateway/answers/responses.ts";
 import { MessageDraft } from "./draft.ts";
 import { ResponsesReader } from "./responses.ts";
+import { ResponsesOrder } from "./responses-order.ts";
 
 /** A valid stream: thinking, a text, a call. */
 const turn = {
@@ -15,7 +16,13 @@ function read(events: Record<string, unknown>[]) {
   const draft = new MessageDraft(() => {});
   const reader = new ResponsesReader(draft);
   const outcomes = events.map((event) => reader.take(event)).filter(Boolean);
+  draft.closeAll();
   return { draft, outcomes };
+}
+
+function check(events: Record<string, unknown>[]) {
+  const order = new ResponsesOrder();
+  for (const event of events) order.check(event);
 }
 
 const at = (type: string) => sound.findIndex((event) => event.type === type);
@@ -27,18 +34,41 @@ const renumbered = (events: Record<string, unknown>[]) => {
 };
 const lastDone = sound.findLastIndex((event) => event.type === "response.output_item.done");
 
-test("a sound stream gives its parts in order, numbered or not", () => {
-  const expected = [
+/** Leaves out members of all events and their items. */
+const lacking = (...names: string[]) => {
+  const kept = (value: object) => Object.entries(value).filter(([name]) => !names.includes(name));
+  return sound.map(({ item, ...event }) => ({
+    ...Object.fromEntries(kept(event)),
+    ...(item ? { item: Object.fromEntries(kept(item)) } : {}),
+  }));
+};
+const only = (types: RegExp) => sound.filter(({ type }) => types.test(String(type)));
+
+test.each([
+  ["sound", sound],
+  ["not numbered", lacking("sequence_number")],
+  ["without indexes", lacking("sequence_number", "output_index")],
+  ["without indexes, ids and states", lacking("sequence_number", "output_index", "item_id", "id", "status")],
+  [
+    "with indexes only for whole items",
+    sound.map((event) => (event.item ? event : { ...event, output_index: undefined })),
+  ],
+  ["without announcements", only(/(?<!item\.added)$/)],
+  ["without the items' ends", only(/(?<!item\.done)$/)],
+  ["of whole items", only(/item\.|completed/)],
+  ["of nothing but its end", only(/completed/)],
+])("an answer %s gives its parts in order", (_, events) => {
+  const { draft, outcomes } = read(events);
+  expect(draft.content).toEqual([
     { type: "thinking", thinking: "First this." },
     { type: "text", text: "A text of some length." },
     { type: "toolCall", id: expect.any(String), name: "read", arguments: { path: "é" } },
-  ];
-  const bare = sound.map(({ sequence_number: _, ...event }) => event);
-  for (const events of [sound, bare]) {
-    const { draft, outcomes } = read(events);
-    expect(draft.content).toEqual(expected);
-    expect(outcomes).toEqual([{ cut: false, usage: expect.objectContaining({ cacheRead: 0 }) }]);
-  }
+  ]);
+  expect(outcomes).toEqual([{ cut: false, usage: expect.objectContaining({ cacheRead: 0 }) }]);
+});
+
+test("the order of a sound stream is accepted, numbered or not", () => {
+  for (const events of [sound, lacking("sequence_number")]) check(events);
 });
 
 test.each([
@@ -60,4 +90,4 @@ test.each([
     }),
     /no id or no status/,
   ],
-])("%s is refused", (_, events, reason) => expect(() => read(events)).toThrow(reason));
+])("from the gateway, %s is refused", (_, events, reason) => expect(() => check(events)).toThrow(reason));

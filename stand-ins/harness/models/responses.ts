@@ -1,3 +1,4 @@
+import { PROVIDER_ID } from "../../../src/host/harness/child/preparation/config-documents.ts";
 import {
   asArray,
   asNumber,
@@ -9,7 +10,8 @@ import {
 import { failureMarked, type Message, NO_USAGE, type ResultPart, textOf } from "../conversation/records.ts";
 import type { Outcome, Question } from "./ask-model.ts";
 import type { MessageDraft } from "./draft.ts";
-import { DONE, endedEarly, failureIn, ModelFailure, postForEvents, refusedAnswer } from "./event-stream.ts";
+import { DONE, endedEarly, failureIn, postForEvents, refusedAnswer } from "./event-stream.ts";
+import { ResponsesOrder } from "./responses-order.ts";
 
 export async function askResponses(
   { model, key, effort, instructions, messages, tools, body }: Question,
@@ -18,6 +20,7 @@ export async function askResponses(
 ): Promise<Outcome> {
   const { leftOut } = model;
   const reader = new ResponsesReader(draft);
+  const order = model.provider === PROVIDER_ID ? new ResponsesOrder() : undefined;
   const events = postForEvents(
     `${model.baseUrl}/responses`,
     key ? { authorization: `Bearer ${key}` } : {},
@@ -39,6 +42,7 @@ export async function askResponses(
   );
   for await (const event of events) {
     if (event === DONE) break;
+    order?.check(event);
     const outcome = reader.take(event);
     if (outcome) return outcome;
   }
@@ -83,17 +87,19 @@ function toolOutput(parts: readonly ResultPart[]): string | JsonRecord[] {
   );
 }
 
-interface Item {
-  type: string;
-  closed: boolean;
-}
-
-/** Reads the event stream and checks its order strictly; an error ends the request with the reason. */
+/**
+ * Reads an answer by what it brings, not by its order: many servers leave out numbers, ids, announcements, pieces, or
+ * all but the finished items.
+ */
 export class ResponsesReader {
   #draft: MessageDraft;
-  #sequence: number | undefined;
-  #once = new Set<string>();
-  #items = new Map<number, Item>();
+  /** The first name of each item, by its id: some events have an index, others only the id. */
+  #names = new Map<unknown, string>();
+  /** The name of the item that was named last. Events without a name belong to it. */
+  #last = "0";
+  #calls = new Set<string>();
+  /** The texts and thoughts that have come in pieces. */
+  #grown = new Set<string>();
 
   constructor(draft: MessageDraft) {
     this.#draft = draft;
@@ -103,121 +109,74 @@ export class ResponsesReader {
   take(event: JsonRecord): Outcome | undefined {
     const type = str(event.type);
     if (type === "response.failed" || type === "error") throw failureIn(event);
-    this.#count(event);
     if (type === "response.completed" || type === "response.incomplete") return this.#complete(event, type);
-    this.#grow(type, event);
+    const item = asRecord(event.item);
+    const id = event.item_id ?? item?.id ?? item?.call_id;
+    const name = event.output_index ?? this.#names.get(id) ?? id;
+    if (name !== undefined) this.#last = String(name);
+    if (id !== undefined) this.#names.set(id, this.#last);
+    const place = `${this.#last}.${event.summary_index ?? event.content_index ?? 0}`;
+    if (item) this.#takeItem(this.#last, item, type === "response.output_item.done");
+    else if (type === "response.function_call_arguments.delta")
+      this.#draft.callArguments(this.#last, str(event.delta));
+    else if (type === "response.output_text.delta" || type === "response.refusal.delta")
+      this.#grow("text", place, str(event.delta));
+    else if (type === "response.reasoning_summary_text.delta" || type === "response.reasoning_text.delta")
+      this.#grow("thinking", place, str(event.delta));
+    else if (type === "response.output_text.done") this.#end("text", place, str(event.text));
+    else if (type === "response.reasoning_summary_text.done") this.#end("thinking", place, str(event.text));
     return undefined;
   }
 
-  #grow(type: string, event: JsonRecord): void {
-    switch (type) {
-      case "response.created":
-      case "response.in_progress":
-        if (this.#once.has(type)) throw invalid(`${type} came twice`);
-        this.#once.add(type);
-        break;
-      case "response.output_item.added":
-        this.#announce(event);
-        break;
-      case "response.output_text.delta":
-      case "response.refusal.delta":
-        this.#draft.text(this.#part(event, "message"), str(event.delta));
-        break;
-      case "response.output_text.done":
-        this.#draft.close(this.#part(event, "message"), str(event.text));
-        break;
-      case "response.reasoning_summary_text.delta":
-      case "response.reasoning_text.delta":
-        this.#draft.thinking(this.#part(event, "reasoning"), str(event.delta));
-        break;
-      case "response.reasoning_summary_text.done":
-        this.#draft.close(this.#part(event, "reasoning"), str(event.text));
-        break;
-      case "response.function_call_arguments.delta":
-        this.#part(event, "function_call");
-        this.#draft.callArguments(String(event.output_index), str(event.delta));
-        break;
-      case "response.output_item.done":
-        this.#finish(event);
+  #grow(kind: "text" | "thinking", place: string, delta: string): void {
+    this.#grown.add(`${kind} ${place}`);
+    this.#draft[kind](`${kind} ${place}`, delta);
+  }
+
+  #end(kind: "text" | "thinking", place: string, whole: string): void {
+    if (!this.#grown.has(`${kind} ${place}`)) this.#grow(kind, place, whole);
+    this.#draft.close(`${kind} ${place}`, whole || undefined);
+  }
+
+  #takeItem(name: string, item: JsonRecord, isWhole: boolean): void {
+    // An announcement without an id would make another call of the finished one.
+    if (item.type === "function_call" && (isWhole || asString(item.call_id))) {
+      const callId = asString(item.call_id) || asString(item.id) || `call_${name}`;
+      // Some servers use an id for several calls.
+      const call = `${name} ${callId}`;
+      if (!this.#calls.has(call)) this.#draft.call(name, callId, str(item.name));
+      this.#calls.add(call).add(callId);
+      if (isWhole) this.#draft.close(name, asString(item.arguments) ?? undefined);
     }
-  }
-
-  /** If a server numbers its events, there must be no gap. Some servers don't number them. */
-  #count(event: JsonRecord): void {
-    const number = asNumber(event.sequence_number);
-    if (number === null) {
-      if (this.#sequence !== undefined) throw invalid(`${event.type} has no sequence_number`);
-      return;
+    if (!isWhole) return;
+    const isThought = item.type === "reasoning";
+    const parts = [item.summary, item.content].map(asArray).find((list) => list?.length) ?? [];
+    for (const [index, value] of parts.entries()) {
+      const part = asRecord(value);
+      this.#end(isThought ? "thinking" : "text", `${name}.${index}`, str(part?.text) || str(part?.refusal));
     }
-    if (this.#sequence !== undefined && number !== this.#sequence + 1) {
-      throw invalid(`sequence_number ${number} follows ${this.#sequence}`);
-    }
-    this.#sequence = number;
-  }
-
-  #announce(event: JsonRecord): void {
-    const index = indexOf(event);
-    const item = asRecord(event.item);
-    if (!item) throw invalid("an announced item is missing");
-    if (this.#items.has(index)) throw invalid(`item ${index} was announced twice`);
-    this.#items.set(index, { type: str(item.type), closed: false });
-    if (item.type !== "function_call") return;
-    const [callId, name] = [asString(item.call_id), asString(item.name)];
-    if (!callId || !name) throw invalid(`call ${index} was announced without call_id or name`);
-    this.#draft.call(String(index), callId, name);
-  }
-
-  /** The draft's key for the part that an event belongs to. */
-  #part(event: JsonRecord, type: string): string {
-    const index = indexOf(event);
-    const item = this.#items.get(index);
-    if (item?.type !== type) throw invalid(`${event.type} for item ${index}, which is no announced ${type}`);
-    if (item.closed) throw invalid(`${event.type} for item ${index}, which is complete`);
-    return `${index}.${event.summary_index ?? event.content_index ?? 0}`;
-  }
-
-  #finish(event: JsonRecord): void {
-    const index = indexOf(event);
-    const announced = this.#items.get(index);
-    const item = asRecord(event.item);
-    if (!announced || !item) throw invalid(`item ${index} was completed without being announced`);
-    announced.closed = true;
-    if (item.type === "reasoning" && this.#draft.model) this.#draft.model.thinks = true;
-    if (item.type === "reasoning" && asString(item.encrypted_content)) {
+    if (isThought && this.#draft.model) this.#draft.model.thinks = true;
+    if (isThought && asString(item.encrypted_content)) {
       const { id, summary = [], encrypted_content } = item;
-      this.#draft.seal(`${index}.0`, { id, summary, encrypted_content });
+      this.#draft.seal(`thinking ${name}.0`, { id, summary, encrypted_content });
     }
-    if (item.type !== "function_call") return;
-    if (!asString(item.id) || !asString(item.status)) throw invalid(`call ${index} has no id or no status`);
-    this.#draft.close(String(index), str(item.arguments));
   }
 
   #complete(event: JsonRecord, type: string): Outcome {
     const cut = type === "response.incomplete";
-    for (const [index, item] of this.#items) {
-      if (!cut && item.type === "function_call" && !item.closed)
-        throw invalid(`call ${index} was never closed`);
-    }
     const response = asRecord(event.response);
     if (asRecord(response?.incomplete_details)?.reason === "content_filter") throw refusedAnswer();
-    asArray(response?.output)?.forEach((item, index) => {
-      if (cut || asRecord(item)?.type !== "function_call" || this.#items.has(index)) return;
-      throw invalid(`the finished answer lists call ${index}, which was never announced`);
-    });
+    const isNew = this.#draft.content.length === 0;
+    for (const [index, value] of (asArray(response?.output) ?? []).entries()) {
+      const item = asRecord(value);
+      const isCall = item?.type === "function_call";
+      const isMissing = isCall ? !this.#calls.has(str(item.call_id) || str(item.id)) : isNew;
+      if (item && isMissing && !(cut && isCall)) this.#takeItem(`final ${index}`, item, true);
+    }
     const usage = asRecord(response?.usage);
     if (!usage) return { usage: NO_USAGE, cut };
     const cacheRead = asNumber(asRecord(usage.input_tokens_details)?.cached_tokens) ?? 0;
     const input = Math.max(0, (asNumber(usage.input_tokens) ?? 0) - cacheRead);
     return { usage: { input, output: asNumber(usage.output_tokens) ?? 0, cacheRead, cacheWrite: 0 }, cut };
   }
-}
-
-function indexOf(event: JsonRecord): number {
-  const index = asNumber(event.output_index);
-  if (index === null) throw invalid(`${event.type} has no output_index`);
-  return index;
-}
-
-function invalid(reason: string): ModelFailure {
-  return new ModelFailure(`The model's event stream is not valid: ${reason}.`);
 }
