@@ -53,7 +53,7 @@ export async function askResponses(
 const hasThought = ({ role, content }: Message) =>
   role === "assistant" && content.some(({ type }) => type === "thinking");
 
-function inputItems(message: Message): JsonRecord[] {
+function inputItems(message: Message, index: number): JsonRecord[] {
   if (message.role === "user") {
     return [{ role: "user", content: message.content }];
   }
@@ -66,7 +66,7 @@ function inputItems(message: Message): JsonRecord[] {
       },
     ];
   }
-  return message.content.flatMap((part): JsonRecord[] => {
+  return message.content.flatMap((part, place): JsonRecord[] => {
     if (part.type === "toolCall") {
       const json = JSON.stringify(part.arguments);
       return [{ type: "function_call", call_id: part.id, name: part.name, arguments: json }];
@@ -74,7 +74,11 @@ function inputItems(message: Message): JsonRecord[] {
     // Other protocols seal thoughts in other ways.
     if (part.type === "thinking")
       return part.seal?.encrypted_content ? [{ type: "reasoning", ...part.seal }] : [];
-    return [{ role: "assistant", content: part.text }];
+    // Some servers accept an answer only with all that they would have sent themselves.
+    const content = [{ type: "output_text", text: part.text, annotations: [] }];
+    return [
+      { type: "message", id: `msg_${index}_${place}`, role: "assistant", status: "completed", content },
+    ];
   });
 }
 
