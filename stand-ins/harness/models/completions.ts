@@ -51,7 +51,8 @@ export async function askCompletions(
     if (event.error) throw failureIn(event);
     usage = readUsage(event) ?? usage;
     const choice = asRecord(asArray(event.choices)?.[0]);
-    const delta = asRecord(choice?.delta);
+    // Some servers send the whole message at once.
+    const delta = asRecord(choice?.delta) ?? asRecord(choice?.message);
     if (delta) takeDelta(delta, draft, spoken, calls);
     collectDetails(delta?.reasoning_details, details);
     finish = asString(choice?.finish_reason) || finish;
@@ -118,8 +119,10 @@ function takeDelta(
     }
     const seal = asRecord(call?.extra_content);
     if (seal) draft.seal(open.key, { extra_content: seal });
-    open.json += str(named?.arguments);
-    draft.callArguments(open.key, str(named?.arguments));
+    const args = asRecord(named?.arguments);
+    const json = args ? JSON.stringify(args) : str(named?.arguments);
+    open.json += json;
+    draft.callArguments(open.key, json);
   }
 }
 
