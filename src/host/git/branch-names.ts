@@ -59,6 +59,16 @@ export async function validateBranch(dir: string, raw: string): Promise<BranchCh
   if (problem !== null) return { ok: false, reason: problem };
   const name = raw.trim();
   const accepted = await runGit(["check-ref-format", "--branch", name], dir);
+  const other = accepted.ok && (await branchInTheWay(dir, name));
+  if (other) {
+    return {
+      ok: false,
+      reason: t(
+        `Já existe a branch “${other}”, e o git não aceita “${name}” ao lado dela.`,
+        `There is a branch “${other}”, and Git doesn't accept “${name}” beside it.`,
+      ),
+    };
+  }
   if (accepted.ok) return { ok: true };
   return {
     ok: false,
@@ -67,6 +77,15 @@ export async function validateBranch(dir: string, raw: string): Promise<BranchCh
       `Git doesn't accept “${name}” as a branch name.`,
     ),
   };
+}
+
+/** Where there is a branch "a", git can't make "a/b", nor the other way round. */
+async function branchInTheWay(dir: string, name: string): Promise<string | undefined> {
+  const beginning = `refs/heads/${name.replace(/\/.*/, "")}`;
+  const { stdout } = await runGit(["for-each-ref", "--format=%(refname:lstrip=2)", beginning], dir);
+  return stdout
+    .split("\n")
+    .find((other) => other && (name.startsWith(`${other}/`) || other.startsWith(`${name}/`)));
 }
 
 /** Like `branchNameProblem`, but the base may be empty: the branch then starts at HEAD. */

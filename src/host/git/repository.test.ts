@@ -247,6 +247,11 @@ test("refused branch operations say what to do, in the language of the person", 
   );
   await expect(createWorktree(root, "new", "gone")).rejects.toThrow("“gone” may not exist");
   expect(await validateBranch(root, "a\u0085b/.")).toMatchObject({ ok: false });
+  await expect(createWorktree(root, "feat", "")).rejects.toThrow("There is a branch “feat/x”");
+  await expect(createWorktree(root, "main/y", "")).rejects.toThrow("There is a branch “main”");
+  for (const free of ["feat/y", "feat/x", "fea", "main"]) {
+    expect(await validateBranch(root, free)).toEqual({ ok: true });
+  }
   await expect(pushBranch(root, "main", { commit: "A".repeat(40) })).rejects.toThrow(
     "Invalid commit to push.",
   );
