@@ -59,14 +59,23 @@ function listChanges(list: RegistryFile) {
     /** Moves a session to a new id and merges `entry` into the stored one. */
     replaceRegistryEntry(sourceId: string, targetId: string, entry: SessionRegistryEntry): boolean {
       if (sourceId === targetId || !isRegistryId(sourceId) || !isRegistryId(targetId)) return false;
-      return list.change((sessions, stored) => {
-        const source = sessions.get(sourceId);
-        const merged = source && mergeEntry(source, entry);
-        if (!merged || Object.hasOwn(stored, targetId)) return false;
-        sessions.delete(sourceId);
-        sessions.set(targetId, withFormerIds(merged, [...formerIdsOf(source), sourceId]));
-        return true;
+      return list.change(
+        (sessions, stored) =>
+          !Object.hasOwn(stored, targetId) && move(sessions, { sourceId, targetId, entry }),
+      );
+    },
+
+    /**
+     * The same for many sessions in one write. What is listed under a new id already gives way. Answers the sessions that
+     * have moved.
+     */
+    moveRegistryEntries(moves: readonly RegistryMove[]): RegistryMove[] {
+      let moved: RegistryMove[] = [];
+      const isWritten = list.change((sessions) => {
+        moved = moves.filter((one) => move(sessions, one));
+        return moved.length > 0;
       });
+      return isWritten ? moved : [];
     },
 
     /** Merges changed entries and deletes others, all in one write or not at all. */
@@ -121,6 +130,24 @@ function listChanges(list: RegistryFile) {
   };
 }
 
+interface RegistryMove {
+  sourceId: string;
+  targetId: string;
+  entry: SessionRegistryEntry;
+}
+
+function move(
+  sessions: Map<string, SessionRegistryEntry>,
+  { sourceId, targetId, entry }: RegistryMove,
+): boolean {
+  const source = sessions.get(sourceId);
+  const merged = source && mergeEntry(source, entry);
+  if (!merged) return false;
+  sessions.delete(sourceId);
+  sessions.set(targetId, withFormerIds(merged, [...formerIdsOf(source), sourceId]));
+  return true;
+}
+
 /** The work that follows a turn's end is finished by then. */
 const ENDS_WITHIN_MS = 60_000;
 
@@ -164,6 +191,7 @@ export const {
   getEntry,
   claimRegistryEntry,
   replaceRegistryEntry,
+  moveRegistryEntries,
   saveRegistry,
   scrubRawField: scrubRegistryRawField,
   bindSessionMemoryScope,

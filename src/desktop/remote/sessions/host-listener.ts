@@ -1,5 +1,6 @@
 import type { RemoteRuntimeEvent, RemoteSessionSummary } from "../../../host/remote/protocol/frames.ts";
 import type { AgentSink } from "../../../host/runners/session-runner.ts";
+import { inTurns } from "../../../host/waiting/in-turns.ts";
 import { unlessAborted } from "../../../host/waiting/unless-aborted.ts";
 import type { AgentEvent, SessionTimeline, TurnStatus } from "../../../shared/protocol/agent-events.ts";
 import type { RemoteWorkspace } from "../../../shared/remote/remote-workspace.ts";
@@ -160,8 +161,13 @@ export class HostListener {
     const there = (await binding.connection.request("agent/sessions")) as RemoteSessionSummary[];
     if (!this.#isCurrent(workspaceId, binding)) return;
     if (!this.#met.has(workspaceId)) {
-      for (const [from, to] of records.followIds(workspaceId, there)) this.#sink.renamed?.(from, to);
+      const takeTurns = inTurns();
+      for (const [from, to] of records.followIds(workspaceId, there)) {
+        await takeTurns();
+        this.#sink.renamed?.(from, to);
+      }
       this.#met.add(workspaceId);
+      if (!this.#isCurrent(workspaceId, binding)) return;
     }
     const adopted = new Set(there.filter((summary) => this.#adopt(workspaceId, summary)));
     const others = there.filter((summary) => !adopted.has(summary));

@@ -9,7 +9,7 @@ import type {
 } from "../../../host/runners/session-runner.ts";
 import { OwnTurnError } from "../../../host/runners/turn-errors.ts";
 import type { SessionRegistry } from "../../../host/sessions/registry-entry.ts";
-import { readRegistry, replaceRegistryEntry, saveRegistry } from "../../../host/sessions/registry-store.ts";
+import { moveRegistryEntries, readRegistry, saveRegistry } from "../../../host/sessions/registry-store.ts";
 import type { PermissionReply, QuestionAnswers } from "../../../shared/interactions/interaction-requests.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import type {
@@ -70,7 +70,7 @@ export class RemoteRunner implements SessionRunner {
     sink: AgentSink,
     {
       workspaces,
-      registry = { readRegistry, saveRegistry, replaceRegistryEntry },
+      registry = { readRegistry, saveRegistry, moveRegistryEntries },
       now = Date.now,
       lookEveryMs = LOOK_EVERY_MS,
     }: RemoteRunnerOptions,

@@ -1,13 +1,17 @@
 import { join } from "node:path";
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { temporaryFolder } from "../../../host/files/temporary-folder.fixture.ts";
 import { createRegistryStore } from "../../../host/sessions/registry-store.ts";
 import { remoteCwd } from "../../../shared/sessions/remote-target.ts";
 import { RemoteSessionRecords } from "./session-records.ts";
 
-test("a session that the person goes on with is not put away with the one that it took the place of", () => {
+const id = "a".repeat(32);
+const there = (sessionId: string, formerIds: string[] = []) => ({
+  ...{ sessionId, formerIds, title: "", cwd: "", running: false },
+});
+
+function known() {
   const registry = createRegistryStore({ file: join(temporaryFolder(), "sessions.json") });
-  const id = "a".repeat(32);
   const target = { kind: "ssh", host: "estufa" } as const;
   const workspace = {
     id,
@@ -17,10 +21,38 @@ test("a session that the person goes on with is not put away with the one that i
     status: "connected",
     target,
   } as const;
-  const records = new RemoteSessionRecords(registry, { get: () => workspace }, Date.now);
+  const moveRegistryEntries = vi.fn(registry.moveRegistryEntries);
+  const access = { ...registry, moveRegistryEntries };
+  return {
+    ...{ registry, moveRegistryEntries },
+    records: new RemoteSessionRecords(access, { get: () => workspace }, Date.now),
+  };
+}
+
+test("a session that the person goes on with is not put away with the one that it took the place of", () => {
+  const { registry, records } = known();
   const [old, next] = ["old", "new"].map((name) => records.write(id, name, undefined));
   registry.setSessionArchived(old ?? "", true);
-  const there = { sessionId: "new", formerIds: ["old"], title: "", cwd: "", running: false };
-  expect(records.followIds(id, [there])).toEqual([]);
+  expect(records.followIds(id, [there("new", ["old"])])).toEqual([]);
   expect(registry.getEntry(next ?? "")?.archived).toBeUndefined();
+});
+
+test("hundreds of sessions that go on under other ids are written down in one go, with what is known of them", () => {
+  const { registry, records, moveRegistryEntries } = known();
+  const numbers = Array.from({ length: 300 }, (_, index) => index);
+  const before = records.writeAll(
+    id,
+    numbers.map((number) => there(`old${number}`)),
+  );
+  const [first = ""] = registry.readRegistry().keys();
+  registry.setSessionPinned(first, true);
+  // The host has listed this one under its new id already.
+  records.write(id, "new0", undefined);
+  const moved = records.followIds(
+    id,
+    numbers.map((number) => there(`new${number}`, [`old${number}`])),
+  );
+  expect([moved.length, moveRegistryEntries.mock.calls.length]).toEqual([before.length, 1]);
+  const after = registry.readRegistry();
+  expect([after.size, after.get(moved[0]?.[1] ?? "")?.pinned]).toEqual([300, true]);
 });

@@ -6,7 +6,7 @@ import {
   type SessionRegistry,
   type SessionRegistryEntry,
 } from "../../../host/sessions/registry-entry.ts";
-import type { replaceRegistryEntry, saveRegistry } from "../../../host/sessions/registry-store.ts";
+import type { moveRegistryEntries, saveRegistry } from "../../../host/sessions/registry-store.ts";
 import { writeFailure } from "../../../host/state/state-directory.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import { sessionTitle } from "../../../shared/prompts/prompt-text.ts";
@@ -20,7 +20,7 @@ type RemoteEntry = SessionRegistryEntry & { remote: RemoteSessionLink };
 export interface RegistryAccess {
   readRegistry(): SessionRegistry;
   saveRegistry: typeof saveRegistry;
-  replaceRegistryEntry: typeof replaceRegistryEntry;
+  moveRegistryEntries: typeof moveRegistryEntries;
 }
 
 /** How many sessions of one host are listed: the list also holds those of this machine. */
@@ -128,7 +128,8 @@ export class RemoteSessionRecords {
     const fork = { ...entry, remote: { ...entry.remote, sessionId: innerId }, updatedAt: this.#now() };
     const isSaved = keepSource
       ? this.#registry.saveRegistry({ [id]: { ...fork, archived: false, pinned: false } })
-      : this.#replace(sessionId, id, fork);
+      : // The host may have listed the session under its new id already.
+        this.#registry.moveRegistryEntries([{ sourceId: sessionId, targetId: id, entry: fork }]).length > 0;
     if (!isSaved) throw notSaved();
     return id;
   }
@@ -139,24 +140,19 @@ export class RemoteSessionRecords {
    */
   followIds(workspaceId: string, summaries: readonly RemoteSessionSummary[]): [from: string, to: string][] {
     const all = this.all();
-    return summaries.flatMap(({ sessionId, formerIds }) => {
-      const id = remoteSessionId(workspaceId, sessionId);
-      return (asArray(formerIds) ?? []).filter(isRegistryId).flatMap((former): [string, string][] => {
-        const from = remoteSessionId(workspaceId, former);
-        const entry = all.get(from);
-        if (!entry?.remote || from === id) return [];
+    const moves = summaries.flatMap(({ sessionId, formerIds }) => {
+      const targetId = remoteSessionId(workspaceId, sessionId);
+      return (asArray(formerIds) ?? []).filter(isRegistryId).flatMap((former) => {
+        const sourceId = remoteSessionId(workspaceId, former);
+        const entry = all.get(sourceId);
+        if (!entry?.remote || sourceId === targetId) return [];
         // The person has put it away, since it could not be opened, and goes on in the other one.
-        if (entry.archived && all.has(id)) return [];
-        const moved = { ...entry, remote: { ...entry.remote, sessionId } };
-        return this.#replace(from, id, moved) ? [[from, id]] : [];
+        if (entry.archived && all.has(targetId)) return [];
+        return { sourceId, targetId, entry: { ...entry, remote: { ...entry.remote, sessionId } } };
       });
     });
-  }
-
-  #replace(from: string, to: string, entry: SessionRegistryEntry): boolean {
-    // The host may have listed the session under its new id already.
-    if (this.all().has(to)) this.remove(to);
-    return this.#registry.replaceRegistryEntry(from, to, entry);
+    if (moves.length === 0) return [];
+    return this.#registry.moveRegistryEntries(moves).map(({ sourceId, targetId }) => [sourceId, targetId]);
   }
 
   setModel(sessionId: string, model: string): void {
