@@ -1,3 +1,4 @@
+import { CalmNews } from "../../host/streams/pace.ts";
 import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
 import { SHELL_CHANNEL } from "../../shared/protocol/ipc-protocol.ts";
 import type { MenuBarSnapshot, PullRequestNotice, ShellEvent } from "../../shared/protocol/shell-protocol.ts";
@@ -31,6 +32,8 @@ export class DesktopSurfaces implements ShellSurface {
   /** The number of rows that each watching page wants. */
   readonly #watchers = new Map<Page, number>();
   readonly #activityWatchers = new Set<Page>();
+  /** Each publication holds all activities, and hundreds of sessions may change at once. */
+  readonly #news = new CalmNews(() => this.#publish());
   readonly #stopWatching: () => void;
   #visible: ReadonlySet<string> = new Set();
   #lastActivities = "";
@@ -45,7 +48,7 @@ export class DesktopSurfaces implements ShellSurface {
       visibleSessions: () => this.#visible,
       onUnseenChanged: (count) => windows.showUnseen(count),
     });
-    this.#stopWatching = this.#center.onChange(() => this.#publish());
+    this.#stopWatching = this.#center.onChange(() => this.#news.tell());
   }
 
   ingest(push: BridgePush): void {
@@ -119,6 +122,7 @@ export class DesktopSurfaces implements ShellSurface {
 
   dispose(): void {
     this.#stopWatching();
+    this.#news.end();
     this.#center.dispose();
     this.#watchers.clear();
     this.#activityWatchers.clear();

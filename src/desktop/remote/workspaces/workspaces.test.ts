@@ -68,6 +68,15 @@ test("a connection that did not outlive the computer's sleep is made anew at onc
   await vi.waitUntil(() => made.length === 2);
 });
 
+test("a host with hundreds of sessions at work has them written down in one go", async () => {
+  const workspaces = open();
+  const { id } = await attach(workspaces);
+  for (let number = 0; number < 300; number++) workspaces.noteWork(`remote-${id}-${number}`, true);
+  expect(open().working()).toEqual([]);
+  await Promise.resolve();
+  expect(open().working()).toHaveLength(300);
+});
+
 test("the same target and folder are one workspace, also for the next run and beside other windows", async () => {
   const [one, other] = [open(), open()];
   const attached = await attach(one);

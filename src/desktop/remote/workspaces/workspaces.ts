@@ -84,6 +84,8 @@ export class RemoteWorkspaces {
   readonly #attaching = new Map<string, AbortController>();
   readonly #forgotten = new Set<string>();
   #held: Map<string, Held> | undefined;
+  /** Whether a change of what works is about to be written. */
+  #isWorkNoted = false;
   #isDisposed = false;
 
   constructor({
@@ -119,12 +121,18 @@ export class RemoteWorkspaces {
     if (!held || held.working.has(sessionId) === isWorking) return;
     if (isWorking) held.working.add(sessionId);
     else held.working.delete(sessionId);
-    try {
-      this.#save();
-    } catch (error) {
-      // Only the next start needs it.
-      console.error("[remote] what works there was not written down:", error);
-    }
+    if (this.#isWorkNoted) return;
+    this.#isWorkNoted = true;
+    // A host may tell of hundreds of sessions at once.
+    queueMicrotask(() => {
+      this.#isWorkNoted = false;
+      try {
+        this.#save();
+      } catch (error) {
+        // Only the next start needs it.
+        console.error("[remote] what works there was not written down:", error);
+      }
+    });
   }
 
   /** Whether the workspace was removed, here and in the file. */
