@@ -31,7 +31,7 @@ export async function createCloudSession(wish: SessionWish = {}) {
     harness: "vorq-cloud",
     ...(wish.model && { model: wish.model }),
   });
-  if (!isNew && !getEntry(sessionId)) {
+  if (!isNew && getEntry(sessionId)?.harness !== "vorq-cloud") {
     // Nobody could find its computer again.
     void suspendSandboxSession(sessionId).catch(() => undefined);
     throw writeFailure(
