@@ -41,9 +41,9 @@ test("connects to a host, and a turn there outlives the connection", async () =>
   await question.getByRole("button", { name: "Responder" }).click();
   await workbench.read(/Rodei until/);
   await workbench.read(/Você respondeu: Verde/);
-  expect(
-    await page.getByRole("navigation").getByRole("heading", { name: "dados · ana@estufa" }).count(),
-  ).toBe(1);
+  // While the session is at work, it stands elsewhere in the list.
+  const heading = page.getByRole("navigation").getByRole("heading", { name: "dados · ana@estufa" });
+  await expect.poll(() => heading.count()).toBe(1);
 });
 
 test("what was said while the host was away reaches it, and all is there after a restart", async () => {
