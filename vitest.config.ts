@@ -1,4 +1,6 @@
+import { readdirSync, readFileSync } from "node:fs";
 import { availableParallelism } from "node:os";
+import { join } from "node:path";
 import { fileURLToPath } from "node:url";
 import { defineConfig } from "vitest/config";
 import { BaseSequencer, type TestSpecification } from "vitest/node";
@@ -6,8 +8,12 @@ import { buildConstants } from "./scripts/brand.mjs";
 
 const ignored = ["**/node_modules/**", "dist/**"];
 const BROWSER = "**/*.browser.test.ts";
-/** What is tested here uses neither files nor programs, and each test undoes what it changes for the others. */
-const SELF_CONTAINED = "{gateway-client,src/{document-viewer,page,page-bridge,shared}}/**/*.test.{ts,tsx}";
+/** Who puts something else in a module's place, or runs a whole host, gets a process of its own. */
+const ALONE = ["gateway-client", "src", "stand-ins"]
+  .flatMap((room) => readdirSync(room, { recursive: true, encoding: "utf8" }).map((name) => join(room, name)))
+  .filter((file) => /\.test\.tsx?$/.test(file) && !file.includes("node_modules"))
+  .filter((file) => /vi\.mock\(|RealHost/.test(readFileSync(file, "utf8")))
+  .map((file) => file.replaceAll("\\", "/"));
 
 const unit = {
   testTimeout: 300_000,
@@ -29,8 +35,8 @@ class SlowFirst extends BaseSequencer {
 export default defineConfig({
   define: buildConstants(),
   test: {
-    setupFiles: "scripts/patient-tests.ts",
     alias: { trash: fileURLToPath(new URL("src/host/files/trash.fixture.ts", import.meta.url)) },
+    setupFiles: ["scripts/fresh-surroundings.ts", "scripts/patient-tests.ts"],
     sequence: { sequencer: SlowFirst },
     projects: [
       {
@@ -39,19 +45,15 @@ export default defineConfig({
           ...unit,
           name: "unit",
           include: ["**/*.test.{ts,tsx}"],
-          exclude: [...ignored, BROWSER, SELF_CONTAINED],
+          exclude: [...ignored, BROWSER, ...ALONE],
+          // A process and all modules anew for each file took longer than the tests of most files.
+          isolate: false,
         },
       },
       {
         extends: true,
-        test: {
-          ...unit,
-          name: "unit-together",
-          include: [SELF_CONTAINED],
-          exclude: [...ignored, BROWSER],
-          // Loading the modules anew for each file took four times as long as the tests.
-          isolate: false,
-        },
+        // Vitest takes projects by their names: this one begins, since its files take longest.
+        test: { ...unit, name: "alone", include: ALONE, exclude: [BROWSER] },
       },
       {
         extends: true,
