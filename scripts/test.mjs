@@ -1,6 +1,7 @@
 // The whole check: set-up, format and lint, types, build, then the tests. CI runs exactly this.
 // With words behind it (`npm test -- src/host/git`) it runs only the tests they name.
-import { spawnSync } from "node:child_process";
+import { spawn } from "node:child_process";
+import { once } from "node:events";
 import { mkdtempSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -8,23 +9,35 @@ import { root, setUp } from "./setup.mjs";
 
 setUp();
 
-const run = (script, words = [], { advice = "", env = process.env } = {}) => {
-  const { status } = spawnSync(process.execPath, [script, ...words], { cwd: root, stdio: "inherit", env });
-  if (status === 0) return;
+/** Runs programs at the same time. Goes on once all have succeeded. */
+const run = async (programs, { advice = "", env = process.env } = {}) => {
+  const ends = programs.map(async (words) => {
+    const child = spawn(process.execPath, words, { cwd: root, stdio: "inherit", env });
+    const [status] = await once(child, "exit");
+    return status ?? 1;
+  });
+  const failure = (await Promise.all(ends)).find((status) => status !== 0);
+  if (failure === undefined) return;
   if (advice) console.error(advice);
-  process.exit(status ?? 1);
+  process.exit(failure);
 };
 
 const wanted = process.argv.slice(2);
+const build = ["scripts/build.mjs"];
 if (wanted.length === 0) {
-  const check = ["ci", "--colors=off", "--diagnostic-level=error", "."];
-  run("node_modules/@biomejs/biome/bin/biome", check, { advice: "`npm run format` mends most of this." });
-  run("scripts/types.mjs");
-}
-run("scripts/build.mjs");
+  const check = [
+    "node_modules/@biomejs/biome/bin/biome",
+    "ci",
+    "--colors=off",
+    "--diagnostic-level=error",
+    ".",
+  ];
+  await run([check], { advice: "`npm run format` mends most of this." });
+  await run([["scripts/types.mjs"], build]);
+} else await run([build]);
 const home = mkdtempSync(join(tmpdir(), "test-home-"));
 process.on("exit", () => rmSync(home, { recursive: true, force: true, maxRetries: 5 }));
-run("node_modules/vitest/vitest.mjs", ["run", ...wanted], { env: surroundings() });
+await run([["node_modules/vitest/vitest.mjs", "run", ...wanted]], { env: surroundings() });
 
 /**
  * Tests find the same everywhere: a home of their own, a name for Git, and no settings of the person's. Git doesn't look
