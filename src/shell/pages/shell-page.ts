@@ -60,6 +60,8 @@ interface PageOptions {
 
 const HANGS_AFTER = 1000;
 const MOST_MISSES = 10;
+/** Once no debugger controls a page any more, it says within this time that it has lost the keyboard. */
+const RELEASED_AFTER = 200;
 
 export class ShellPage implements Page {
   readonly id: number;
@@ -67,6 +69,8 @@ export class ShellPage implements Page {
   url = "";
   title = "";
   focused = false;
+  /** What the page itself says. While a debugger controls it, it always says so. */
+  #saysFocused = false;
   readonly #options: PageOptions;
   readonly #listeners = new Listeners<PageEvents>();
   readonly #scripts: FrameScripts;
@@ -259,6 +263,12 @@ export class ShellPage implements Page {
   driven(driven: boolean): void {
     this.#scripts.driven = driven;
     if (driven) this.setFocused(false);
+    // The person may have come into the page in that very moment: then it has nothing new to say.
+    else setTimeout(() => this.#saysFocused && this.#followFocus(), RELEASED_AFTER).unref();
+  }
+
+  #followFocus(): void {
+    this.setFocused(this.#saysFocused && !this.#scripts.driven);
   }
 
   setFocused(focused: boolean): void {
@@ -297,6 +307,7 @@ export class ShellPage implements Page {
     this.#view = undefined;
     this.#channels = undefined;
     this.#stopPings();
+    this.#saysFocused = false;
     this.setFocused(false);
     return stood;
   }
@@ -318,8 +329,10 @@ export class ShellPage implements Page {
     const [kind, value] = message;
     if (kind === "key") this.#options.onKey(value as KeyPress);
     else if (kind === "withheld") this.#options.onWithheld?.(value as KeyPress);
-    else if (kind === "focus") this.setFocused(value === true && !this.#scripts.driven);
-    else if (kind === "stray") this.#options.onStray?.(value as StrayPress);
+    else if (kind === "focus") {
+      this.#saysFocused = value === true;
+      this.#followFocus();
+    } else if (kind === "stray") this.#options.onStray?.(value as StrayPress);
     else if (kind === "taken") this.#options.onTaken?.();
     else if (kind === "title") this.#report.tellInOrder("title", value as string);
     else if (kind === "download") this.#report.refuseFile();
