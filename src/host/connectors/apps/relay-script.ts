@@ -24,9 +24,9 @@ export const RELAY_SCRIPT = `(() => {
       connection.oniceconnectionstatechange = () => {
         if (connection.iceConnectionState === "failed") resolve(true);
       };
-      // By now a connection that is refused has failed, also on a busy machine.
+      // A connection that is refused has failed by now, or does so right after: a busy machine may tell it late.
       connection.onicegatheringstatechange = () => {
-        if (connection.iceGatheringState === "complete") resolve(false);
+        if (connection.iceGatheringState === "complete") setTimeout(resolve, 5000, false);
       };
       // Without a network it never gets that far.
       setTimeout(resolve, 20_000, false);
