@@ -120,11 +120,14 @@ export function permissionFromOmpRequest(
     });
   }
   const description = subject ?? (message || title);
-  const inferred = resourcePaths(description);
-  if (inferred === null) return null;
   const named = textsIn(activeTool?.args ?? {}, ["filePath", "path", "cwd", "directory"]);
-  const resources = [...new Set([...named, ...inferred])];
-  return normalizeProviderPermission({ ...card, description, resources });
+  const resources = [...new Set([...named, ...resourcePaths(description)])];
+  return normalizeProviderPermission({
+    ...card,
+    description,
+    // Those left out stand in the description, too.
+    resources: resources.slice(0, INTERACTION_LIMITS.resourceCount),
+  });
 }
 
 /** The command or files of a call. A file tool's "command" is ignored, since the tool ignores it too. */
@@ -232,14 +235,10 @@ function isSameTool(name: string, other: string): boolean {
   return name.toLowerCase() === other.toLowerCase() || (isCommandTool(name) && isCommandTool(other));
 }
 
-/** Everything in a text that looks like a path, without repetitions; null when there are more than fit on a card. */
-function resourcePaths(text: string): string[] | null {
-  const paths = new Set<string>();
-  for (const [path] of text.matchAll(/(?:\.{1,2}|~)?\/[^\s,;"'`]+/g)) {
-    paths.add(path);
-    if (paths.size > INTERACTION_LIMITS.resourceCount) return null;
-  }
-  return [...paths];
+/** Everything in a text that looks like a path and isn't too long for one, such as a picture written as text. */
+function resourcePaths(text: string): string[] {
+  const paths = text.match(/(?:\.{1,2}|~)?\/[^\s,;"'`]+/g) ?? [];
+  return paths.filter((path) => boundedUtf8Size(path, INTERACTION_LIMITS.resourceBytes) !== null);
 }
 
 /** The trimmed text, "" when absent, null when it is too long or no text. */

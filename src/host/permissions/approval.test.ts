@@ -189,11 +189,21 @@ test("what reads as an approval but fits no card is cancelled, the rest may be a
     choice(many),
     choice(["Approve", "Deny", ""]),
     choice(["Approve", "Deny"], "x".repeat(2049)),
-    { ...confirm("Command: ls"), message: Array.from({ length: 33 }, (_, index) => `/p${index}`).join(" ") },
+    { ...confirm("Command: ls"), message: "x".repeat(16_385) },
   ]) {
     expect(read(frame, [])).toBe("unreadable");
   }
   expect(isOmpPermissionRequest({ method: "select", title: 7, options: ["Approve", 7] })).toBe(false);
+});
+
+test.each([
+  ["many files", `git add ${Array.from({ length: 40 }, (_, index) => `src/${index}.ts`).join(" ")}`],
+  ["a picture as text", `echo /${"9j4AAQ".repeat(1000)} | base64 -d > a.jpg`],
+])("a command with %s gets a card that shows it whole", (_, command) => {
+  expect(read(confirm(`Command: ${command}`), [bash(command)])).toMatchObject({
+    request: { description: command },
+    plain: true,
+  });
 });
 
 test("what a link in the folder leads to is not read unasked, whichever way it is named", () => {
