@@ -147,6 +147,14 @@ test("the agent's question and its plan need no permission, whatever is to be as
   expect(answers(child).map(({ id }) => id)).toEqual(["todo Allow tool todo?", "ask Allow tool ask?"]);
 });
 
+test("the person hears of a command that is too long to be shown, and was refused", async () => {
+  host = new TestEngine({ governor: governor("prompt") });
+  const { child } = await host.start();
+  askToRun(child, `echo ${"x".repeat(16_384)}`);
+  expect(answers(child)).toEqual([{ id: "ask", cancelled: true }]);
+  expect(host.of("error")).toMatchObject([{ message: expect.stringContaining("too long") }]);
+});
+
 test("rules that can't be read are a problem of the session, not of its subagents", async () => {
   const unreadable = { ...governor("prompt"), problem: () => "unreadable" };
   const session = await withSubagents({ governor: unreadable });

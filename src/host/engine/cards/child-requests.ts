@@ -82,6 +82,14 @@ export function handleUiRequest(
   // An approval that can't be read must not be shown as an ordinary question.
   const question = approval ? null : questionFromRequest(frame, method, session.id);
   if (!question) {
+    // In a subagent's session an error would make its work count as failed.
+    if (approval && !session.subagentChild) {
+      const message = t(
+        "Uma ação do agente foi recusada: é longa demais para um pedido de permissão.",
+        "An action of the agent was refused: it is too long for a permission request.",
+      );
+      engine.emit(session.id, { type: "error", message }, run.turnId);
+    }
     answer(uiCancel(id));
     return;
   }
