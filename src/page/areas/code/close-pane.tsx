@@ -28,7 +28,7 @@ export function cyclePane({ panes }: Workbench, { forward }: { forward: boolean 
 }
 
 /** Focuses at once, so that the next key press already arrives there. */
-function focusPane({ draftId }: Session): void {
+export function focusPane({ draftId }: Session): void {
   const pane = document.querySelector(`[data-pane="${CSS.escape(draftId)}"]`);
   if (pane) focusConsole(pane);
 }

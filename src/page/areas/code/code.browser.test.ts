@@ -370,6 +370,29 @@ test("conversations stand side by side, and the keyboard goes from one to the ne
   await page.context().close();
 });
 
+test("the palette and a new session also lead to the pane beside", async () => {
+  const page = await openPage(browser, folder, "code/running");
+  await page.getByRole("button", { name: "Permitir uma vez" }).waitFor();
+  await page.evaluate(`vorq.play.tell({ kind: "intent", intent: { kind: "paneCount", count: 2 } })`);
+  const writing = page.locator(".pane").nth(1).getByRole("textbox", { name: "Mensagem para o agente" });
+  await page.locator(".pane").nth(0).getByRole("textbox", { name: "Mensagem para o agente" }).click();
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("migrar");
+  await page.getByRole("option", { name: /Migrar o armazenamento/ }).waitFor();
+  await page.keyboard.press("Enter");
+  await page.getByRole("dialog").waitFor({ state: "detached" });
+  await page.keyboard.type("para a segunda");
+  expect(await writing.inputValue()).toBe("para a segunda");
+
+  await page.keyboard.press("Control+n");
+  await page.getByRole("heading", { name: "Onde o agente vai trabalhar?" }).waitFor();
+  await page.keyboard.press("Control+Shift+}");
+  await page.keyboard.press("Control+n");
+  await page.keyboard.type("para a nova");
+  expect(await writing.inputValue()).toBe("para a nova");
+  await page.context().close();
+});
+
 test("the side panel goes with the session", async () => {
   const page = await openPage(browser, folder, "changes/uncommitted");
   await page.getByRole("heading", { name: "Migrar o armazenamento para JSON" }).waitFor();

@@ -13,6 +13,13 @@ export function focusConsole(within = focusedPane()): boolean {
   return console !== null;
 }
 
+/** Gives the focus back to an element, or to the text field of the pane to which the person has gone meanwhile. */
+export function returnFocus(element: HTMLElement): void {
+  const pane = element.closest("[data-pane]");
+  if (pane && !pane.hasAttribute("aria-current")) focusConsole();
+  else element.focus();
+}
+
 /** Moves the focus to the next or previous part of the window. */
 export function stepRegion(isForward: boolean): void {
   const regions = [...document.querySelectorAll<HTMLElement>(REGION)].filter((region) => entryOf(region));

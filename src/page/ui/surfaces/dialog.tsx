@@ -1,6 +1,7 @@
 import type { ComponentChildren, RefObject } from "preact";
 import { useId, useLayoutEffect, useRef } from "preact/hooks";
 import { text } from "../../language.ts";
+import { returnFocus } from "../keyboard/regions.ts";
 
 interface DialogProps {
   title: string;
@@ -80,7 +81,7 @@ export function useModal({ closesBeside = false } = {}): RefObject<HTMLDialogEle
       // Later, since nothing else can get the focus until the dialog has left the document.
       queueMicrotask(() => {
         const isLost = document.activeElement === document.body;
-        if (isLost && before instanceof HTMLElement && before.isConnected) before.focus();
+        if (isLost && before instanceof HTMLElement && before.isConnected) returnFocus(before);
       });
     };
   }, [closesBeside]);
