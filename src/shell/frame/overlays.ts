@@ -369,20 +369,20 @@ export const OVERLAY_STYLE = `
   .line { margin: 4px 10px; border-top: 1px solid var(--line); }
   .dim { display: grid; place-items: center; background: rgb(15 15 16 / 32%); }
   .box {
-    box-sizing: border-box; width: min(420px, calc(100vw - 32px)); max-height: calc(100vh - 32px); overflow: auto;
+    box-sizing: border-box; width: min(460px, calc(100vw - 32px)); max-height: calc(100vh - 32px); overflow: auto;
     padding: 20px; border-radius: 12px; background: var(--back); box-shadow: var(--shadow);
   }
-  .box h1 { margin: 0 0 8px; font: 650 15px/22px system-ui, "Segoe UI", "Noto Sans", sans-serif; }
+  .box h1 { margin: 0 0 12px; font: 650 17px/24px system-ui, "Segoe UI", "Noto Sans", sans-serif; }
   .box p { margin: 0; white-space: pre-wrap; overflow-wrap: anywhere; user-select: text; }
   .box input {
     box-sizing: border-box; width: 100%; height: 32px; margin-top: 12px; padding: 0 10px; border: 1px solid var(--edge);
     border-radius: 5px; background: transparent; color: inherit; font: inherit;
   }
-  .buttons { display: flex; justify-content: flex-end; gap: 8px; margin-top: 20px; }
+  .buttons { display: flex; justify-content: flex-end; gap: 8px; margin-top: 16px; }
   button {
-    height: 32px; min-width: 72px; padding: 0 14px; border: 1px solid var(--edge); border-radius: 5px;
+    height: 28px; padding: 0 9px; border: 1px solid var(--edge); border-radius: 5px;
     background: transparent; color: inherit; font: inherit;
   }
-  button.main { border-color: transparent; background: var(--main); color: var(--on-main); }
+  button.main { border-color: transparent; background: var(--main); color: var(--on-main); font-weight: 550; }
   :is(button, input):focus { outline: 2px solid var(--main); outline-offset: 1px; }
 `;
