@@ -21,6 +21,8 @@ export function fullAddress(written: string): string {
   const address = written.trim();
   const hasScheme = /^[a-z][a-z\d+.-]*:(?!\d)/i.test(address);
   if (address === "" || hasScheme) return address;
+  // The path of a file, as a file manager copies it.
+  if (address.startsWith("/")) return `file://${address}`;
   const isLocal = /^(?:localhost|127\.|0\.0\.0\.0|\[::1?\])/i.test(address);
   return `${isLocal ? "http" : "https"}://${address}`;
 }
