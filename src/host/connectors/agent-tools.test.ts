@@ -1,3 +1,4 @@
+import { once } from "node:events";
 import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
@@ -235,6 +236,31 @@ test("a program that logs without end loses its connection, and holds nobody up"
   const floods = new ServerConnection((closing) => connect(entry, host.root, closing), false);
   await expect(floods.listTools()).rejects.toThrow("Invalid MCP stdio response");
 });
+
+test.each(["http", "sse"] as const)(
+  "a server that asks without end instead of telling its tools is given up: %s",
+  async (type) => {
+    let answers = 0;
+    const asked = Array.from({ length: 5000 }, (_, id) => ({ id, method: "ping" }));
+    const server = createServer(async (request, response) => {
+      const { method } = JSON.parse((await text(request)) || "{}");
+      if (request.method === "POST" && method !== "initialize") {
+        answers += 1;
+        return void response.writeHead(202).end();
+      }
+      response.writeHead(200, { "content-type": "text/event-stream" });
+      response.write(`event: endpoint\ndata: /\n\nevent: message\ndata: ${JSON.stringify(asked)}\n\n`);
+    }).listen(0, "127.0.0.1");
+    onTestFinished(() => void server.close().closeAllConnections());
+    await once(server, "listening");
+    const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+    expect(await probeServer({ type, url })).toMatchObject({
+      ok: false,
+      error: expect.stringContaining("too many requests"),
+    });
+    expect(answers).toBeLessThan(500);
+  },
+);
 
 test("a list of tools may have several pages and names that the agent can't tell apart, or be none at all", async () => {
   const answering = (answer: string) => ({

@@ -7,8 +7,15 @@ import { readServerEvents } from "../../streams/server-events.ts";
 import { readMessages } from "../protocol/messages.ts";
 import { MCP_PROTOCOL_VERSION } from "../protocol/protocol-version.ts";
 import type { ProbeConnection, ProbeOptions } from "./probe-client.ts";
-import { answerTooLarge, noUrl, ProbeFailure, statusFailure, streamTooLarge } from "./probe-failure.ts";
-import { answerIn, type RpcAnswer, repliesTo } from "./rpc-answer.ts";
+import {
+  answerTooLarge,
+  asksTooMuch,
+  noUrl,
+  ProbeFailure,
+  statusFailure,
+  streamTooLarge,
+} from "./probe-failure.ts";
+import { answerIn, answerRequests, type RpcAnswer } from "./rpc-answer.ts";
 
 /** Limit for one answer, and for one event of a stream. */
 export const MAX_ANSWER_BYTES = 1_048_576;
@@ -33,16 +40,17 @@ export function connectByHttp(
       body: JSON.stringify({ jsonrpc: "2.0", ...message }),
       signal,
     });
+  const answered = answerRequests((reply) => {
+    post(reply).then(
+      ({ body }) => body.destroy(),
+      () => undefined,
+    );
+  });
   return {
     async request(id, method, params) {
       const answer = successful(await post({ id, method, params }));
       session ??= answer.headers["mcp-session-id"]?.toString();
-      const read = await readAnswer(answer, id, (reply) => {
-        post(reply).then(
-          ({ body }) => body.destroy(),
-          () => undefined,
-        );
-      });
+      const read = await readAnswer(answer, id, answered);
       // The server's first answer tells the version of the protocol that both use from then on.
       version ??= asString(asRecord(read.result)?.protocolVersion) ?? undefined;
       return read;
@@ -90,13 +98,13 @@ export function remoteHeaders(
 async function readAnswer(
   { headers, body }: HttpAnswer,
   id: number,
-  reply: (message: JsonRecord) => void,
+  answered: ReturnType<typeof answerRequests>,
 ): Promise<RpcAnswer> {
   if (headers["content-type"]?.includes("text/event-stream")) {
     for await (const { event, data } of readServerEvents(body, MAX_ANSWER_BYTES, streamTooLarge)) {
       if (event !== "message") continue;
       const messages = readMessages(data);
-      for (const message of repliesTo(messages)) reply(message);
+      if (!answered(messages)) throw asksTooMuch();
       const answer = answerIn(messages, id);
       if (answer) return answer;
     }

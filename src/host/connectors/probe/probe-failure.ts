@@ -63,3 +63,8 @@ export const streamTooLarge = () =>
   new ProbeFailure(
     t("O fluxo de eventos excede o limite seguro.", "The event stream exceeds the safe limit."),
   );
+
+export const asksTooMuch = () =>
+  new ProbeFailure(
+    t("O servidor faz solicitações demais.", "The server makes too many requests of its own."),
+  );

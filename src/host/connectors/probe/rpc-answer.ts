@@ -1,5 +1,6 @@
 import { asRecord, type JsonRecord } from "../../../shared/text/json-values.ts";
 import { readMessages, replyTo } from "../protocol/messages.ts";
+import { asksTooMuch } from "./probe-failure.ts";
 
 export interface RpcAnswer {
   result?: unknown;
@@ -14,15 +15,28 @@ export function answerIn(messages: readonly JsonRecord[], id: number): RpcAnswer
   return { result: answer.result, ...(error && { error }) };
 }
 
-/** Answers to requests of the server, which may wait for them. */
-export const repliesTo = (messages: readonly JsonRecord[]): JsonRecord[] =>
-  messages.flatMap(({ id, method }) =>
-    id !== undefined && typeof method === "string" ? [{ id, ...replyTo(method) }] : [],
-  );
+/** A server that asks more than this while it is only to tell its tools would keep us busy for ever. */
+const MOST_ASKED = 256;
+
+/** Answers a server's own requests, which may wait for that. False once it asks too much. */
+export function answerRequests(
+  reply: (message: JsonRecord) => unknown,
+): (messages: readonly JsonRecord[]) => boolean {
+  let asked = 0;
+  return (messages) => {
+    for (const { id, method } of messages) {
+      if (id === undefined || typeof method !== "string") continue;
+      asked += 1;
+      if (asked > MOST_ASKED) return false;
+      reply({ id, ...replyTo(method) });
+    }
+    return true;
+  };
+}
 
 /** The requests that wait for an answer on one connection. */
 export class PendingAnswers {
-  readonly #reply: (message: JsonRecord) => unknown;
+  readonly #answerRequests: ReturnType<typeof answerRequests>;
   readonly #waiting = new Map<
     number,
     { resolve: (answer: RpcAnswer) => void; reject: (error: unknown) => void }
@@ -31,7 +45,7 @@ export class PendingAnswers {
 
   /** `reply` sends a message to the server. */
   constructor(reply: (message: JsonRecord) => unknown) {
-    this.#reply = reply;
+    this.#answerRequests = answerRequests(reply);
   }
 
   wait(id: number): Promise<RpcAnswer> {
@@ -43,7 +57,7 @@ export class PendingAnswers {
 
   receive(text: string): void {
     const messages = readMessages(text);
-    for (const reply of repliesTo(messages)) this.#reply(reply);
+    if (!this.#answerRequests(messages)) this.fail(asksTooMuch());
     for (const [id, { resolve }] of this.#waiting) {
       const answer = answerIn(messages, id);
       if (!answer) continue;
