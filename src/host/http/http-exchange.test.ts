@@ -100,6 +100,24 @@ test("can be ended while it waits and while it reads", async () => {
   await expect(exchange(url, { signal: reading.signal })).rejects.toThrow("enough");
 });
 
+test("a server that answers nothing takes only so many connections, and those who wait for one can give up", async () => {
+  let taken = 0;
+  const url = await serve(() => {
+    taken += 1;
+  });
+  const [enough, mine] = [new AbortController(), new AbortController()];
+  const others = Array.from({ length: 300 }, () =>
+    exchange(url, { signal: enough.signal }).catch(() => null),
+  );
+  const waiting = exchange(url, { signal: mine.signal });
+  await expect.poll(() => taken).toBe(256);
+  mine.abort(new Error("too late"));
+  await expect(waiting).rejects.toThrow("too late");
+  expect(taken).toBe(256);
+  enough.abort();
+  await Promise.all(others);
+});
+
 test("a connection that the server closed meanwhile is not a failure", async () => {
   let requests = 0;
   const url = await serve((request, response) => {

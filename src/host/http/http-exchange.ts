@@ -50,8 +50,11 @@ class BadConnection extends Error {}
  */
 const REPEATABLE = new Set(["GET", "HEAD", "PUT", "DELETE"]);
 
-/** Shorter than servers keep an idle connection, so that requests rarely meet a closed one. */
-const KEPT = { keepAlive: true, timeout: 1000 };
+/**
+ * Shorter than servers keep an idle connection, so that requests rarely meet a closed one. A server that makes us ask and
+ * does not answer must not use up the files that the host may have open.
+ */
+const KEPT = { keepAlive: true, timeout: 1000, maxSockets: 256 };
 
 /** The shared agents use the proxy from the person's environment, which can't reach this machine itself. */
 const protocols = {
@@ -74,7 +77,11 @@ function attempt(url: string, options: HttpRequest): Promise<HttpAnswer> {
     const { send, ...address } = addressOf(url);
     const request = send({ ...address, method, headers: { ...headers } });
     let head: IncomingMessage | undefined;
-    const abort = () => void (head ?? request).destroy(signal?.reason);
+    const abort = () => {
+      (head ?? request).destroy(signal?.reason);
+      // A request that still waits for a connection doesn't tell it.
+      fail(signal?.reason);
+    };
     signal?.addEventListener("abort", abort, { once: true });
     request.once("close", () => signal?.removeEventListener("abort", abort));
     request.once("response", (received) => {
