@@ -1,4 +1,4 @@
-import { closeSync, constants, fstatSync, openSync, readSync, type Stats } from "node:fs";
+import { closeSync, constants, existsSync, fstatSync, openSync, readSync, type Stats } from "node:fs";
 
 /**
  * Reads a file that another program may be writing. Null when it is no regular file, `accept` refuses it, or it grows
@@ -23,6 +23,18 @@ export function readBoundedFile(
     return length > stats.size ? null : bytes.subarray(0, length);
   } finally {
     closeSync(descriptor);
+  }
+}
+
+/**
+ * The text of a file that a project brings along; "" when there is none. Undefined when it can't be read or is something
+ * else, such as a pipe or a link to an endless one.
+ */
+export function projectText(file: string): string | undefined {
+  try {
+    return existsSync(file) ? readBoundedFile(file, () => true)?.toString("utf8") : "";
+  } catch {
+    return undefined;
   }
 }
 

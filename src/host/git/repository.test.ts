@@ -1,4 +1,4 @@
-import { spawnSync } from "node:child_process";
+import { execFileSync, spawnSync } from "node:child_process";
 import {
   appendFileSync,
   existsSync,
@@ -25,7 +25,7 @@ import {
 import { commitAll, git, temporaryRepository, writeFiles } from "./git.fixture.ts";
 import { createLinkedWorktrees, mainCheckout } from "./linked-worktrees.ts";
 import { readGitHubRemoteUrl } from "./remote-url.ts";
-import { repoInfo, repositoryRefusal } from "./repository.ts";
+import { currentBranch, repoInfo, repositoryRefusal } from "./repository.ts";
 import { repoChanges, repoCommits, repoFileAt } from "./review-queries.ts";
 import { takeBackSwitch } from "./stopped-switch.ts";
 
@@ -55,6 +55,15 @@ test("the summary of a repository, of its worktree and of a linked subfolder", a
   expect(await repoInfo(join(worktree, "src"))).toMatchObject({ isWorktree: true, repoRoot: worktree });
   git(root, "switch", "--detach", "--quiet");
   expect(await repoInfo(root)).toMatchObject({ isDetached: true, currentBranch: first.slice(0, 7) });
+});
+
+test("a pipe in the place of git's note on the branch, as an archive may bring it, holds up nobody", async () => {
+  const root = temporaryRepository();
+  const pipe = join(root, ".git/pipe");
+  execFileSync("mkfifo", [pipe]);
+  rmSync(join(root, ".git/HEAD"));
+  symlinkSync("refs/../pipe", join(root, ".git/HEAD"));
+  expect(await currentBranch(root)).toBe("");
 });
 
 test("a repository that git does not open is told from a folder without one", async () => {

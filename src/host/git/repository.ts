@@ -1,11 +1,10 @@
 import { existsSync } from "node:fs";
-import { readFile } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
 import type { RepoInfo } from "../../shared/git/repo-info.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { log } from "../diagnostics/log.ts";
-import { readBoundedFile } from "../files/bounded-read.ts";
+import { projectText } from "../files/bounded-read.ts";
 import { isDirectory } from "../files/is-directory.ts";
 import { canonicalPath, isWithin } from "../files/path-containment.ts";
 import { onAnsweringDrives } from "../files/silent-drives.ts";
@@ -65,7 +64,9 @@ export async function currentBranch(dir: string): Promise<string | null> {
 }
 
 async function checkedOutBranch(dir: string, { gitDir }: RepositoryFolders): Promise<string> {
-  const head = await readFile(join(gitDir, "HEAD"), "utf8").catch(() => "");
+  const head = projectText(join(gitDir, "HEAD"));
+  // Git would wait for a pipe too.
+  if (head === undefined) return "";
   const [, branch] = /^ref: refs\/heads\/(.+)\n$/.exec(head) ?? [];
   if (branch && branch !== ".invalid") return branch;
   if (/^[0-9a-f]{40,64}\n$/.test(head)) return "";
@@ -89,9 +90,7 @@ export const withoutOwnFilters = async (folders: RepositoryFolders) =>
  * needs no git.
  */
 function plainSettings({ gitDir, commonGitDir }: RepositoryFolders): string | undefined {
-  const texts = [join(commonGitDir, "config"), join(gitDir, "config.worktree")].map((file) =>
-    existsSync(file) ? readBoundedFile(file, () => true)?.toString("utf8") : "",
-  );
+  const texts = [join(commonGitDir, "config"), join(gitDir, "config.worktree")].map(projectText);
   const isPlain = texts.every((text) => text !== undefined && !/filter|include|lfs/i.test(text));
   return isPlain ? texts.join("\n") : undefined;
 }

@@ -1,7 +1,8 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { mkdir, readFile, rename, rm, writeFile } from "node:fs/promises";
+import { mkdir, rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
+import { projectText } from "../../files/bounded-read.ts";
 import { runGit } from "../command/run-git.ts";
 import {
   lastKnownFolders,
@@ -100,8 +101,7 @@ export async function dropCheckpoints(cwd: string, sessionId: string, mainGitDir
     await rm(join(gitDir, place), { recursive: true, force: true });
   }
   // Most refs were only files. Git is needed for those that it keeps with all others.
-  const others = await readFile(join(gitDir, "packed-refs"), "utf8").catch(() => "");
-  if (others.includes(refs) || areRefsNoFiles(gitDir))
+  if (projectText(join(gitDir, "packed-refs"))?.includes(refs) || areRefsNoFiles(gitDir))
     await changeRefs(gitDir, sessionId, "delete %(refname)");
 }
 

@@ -1,5 +1,6 @@
 import { lstat, mkdir, readFile, readlink, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { projectText } from "../../files/bounded-read.ts";
 import type { GitResult } from "../command/git-result.ts";
 import { runGit } from "../command/run-git.ts";
 import { ownFiltersOff, type RepositoryFolders, repositoryFolders } from "../repository.ts";
@@ -96,7 +97,7 @@ export async function ignoredThen(
     if (snapshot.excluded.length > 0) {
       // Rules in the project's own file count for more, so they come after these. The file may be a link.
       const file = join(folder, ".gitignore");
-      const own = await readFile(file, "utf8").catch(() => "");
+      const own = projectText(file) ?? "";
       await rm(file, { force: true });
       await writeFile(file, [...snapshot.excluded, own].join("\n"));
     }
