@@ -1,7 +1,19 @@
-import { asArray, asNumber, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
+import {
+  asArray,
+  asNumber,
+  asRecord,
+  asString,
+  type JsonRecord,
+  str,
+} from "../../../shared/text/json-values.ts";
 
 /** "pass" leaves the event as it is. A list replaces it; an empty one removes it. */
 type StreamDecision = "pass" | JsonRecord[];
+
+/** How much of one answer is held back at most. Arguments that are longer come once more when they are complete. */
+const MOST_HELD_BYTES = 16_777_216;
+/** What an event takes beside its text. */
+const EVENT_BYTES = 100;
 
 /**
  * Repairs one answer of the gateway for the harness, which reads the event stream strictly: events sent twice, calls
@@ -17,6 +29,7 @@ export class ResponsesStream {
   readonly #settled = new Set<number>();
   /** Argument events held back until their call is announced. */
   readonly #held = new Map<number, { itemId: string | null; events: JsonRecord[] }>();
+  #room = MOST_HELD_BYTES;
   /** Reasoning items with a summary: their raw text is dropped, since it would repeat the summary. */
   readonly #mirrored = new Set<string>();
   /** The last number sent to the harness. */
@@ -157,7 +170,8 @@ export class ResponsesStream {
   #hold(index: number, event: JsonRecord): StreamDecision {
     const held = this.#held.get(index) ?? { itemId: null, events: [] };
     held.itemId ??= asString(event.item_id);
-    held.events.push(event);
+    this.#room -= EVENT_BYTES + str(event.delta).length;
+    if (this.#room > 0) held.events.push(event);
     this.#held.set(index, held);
     return this.#drop();
   }
