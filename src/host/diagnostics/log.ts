@@ -1,6 +1,7 @@
 import { inspect } from "node:util";
 import { shortName } from "../../shared/brand/brand-record.ts";
 import { slugify } from "../../shared/text/slug.ts";
+import { withoutUnsafe } from "../../shared/text/unsafe-text.ts";
 
 type LogSink = (scope: string, ...parts: unknown[]) => void;
 
@@ -21,5 +22,6 @@ export function setLogSink(replacement: LogSink = writeToConsole): void {
 function writeToConsole(scope: string, ...parts: unknown[]): void {
   const prefix = slugify(shortName().toLowerCase()) || "agent";
   const texts = parts.map((part) => (typeof part === "string" ? part : inspect(part)));
-  process.stderr.write(`${[`[${prefix}:${scope}]`, ...texts].join(" ")}\n`);
+  // Much of it comes from servers, and a terminal would obey: some let a text fill the clipboard.
+  process.stderr.write(`${withoutUnsafe([`[${prefix}:${scope}]`, ...texts].join(" "))}\n`);
 }
