@@ -104,7 +104,8 @@ function trashFor(project: string, platform: NodeJS.Platform): string {
   let top = above;
   while (dirname(top) !== top && driveOf(dirname(top)) === drive) top = dirname(top);
   const ofDrive = join(top, `.Trash-${process.getuid?.()}`);
-  return isWritable(ofDrive) ? ofDrive : own;
+  // Whoever had the drive before may have left a link there that leads anywhere.
+  return !entryAt(ofDrive)?.isSymbolicLink() && isWritable(ofDrive) ? ofDrive : own;
 }
 
 /** Whether something can be put into the folder, or the folder be made. Trying it tells: rights alone don't. */
