@@ -150,7 +150,8 @@ async function fetchMetadata(
     return (status === 200 && body) || undefined;
   } catch (error) {
     signal?.throwIfAborted();
-    log("mcp", `${what} unreachable at ${place}:`, errorMessage(error));
+    // Some services have the person's key in the path.
+    log("mcp", `${what} unreachable at ${/^\w+:\/\/[^/]+/.exec(place)}:`, errorMessage(error));
     return undefined;
   }
 }
