@@ -55,7 +55,8 @@ const asked = () => gateway.requests.length;
 
 test("a session is named once, after the whole of what was asked first", async () => {
   begin("s");
-  finish("s");
+  // A remote host may say so without end.
+  for (let times = 0; times < 50; times++) finish("s");
   await vi.waitFor(() => expect(renamed).toHaveBeenCalledOnce());
   expect(getEntry("s")?.title).toBe("Find out why the invoices of");
   expect(gateway.requests[0]?.body.toString()).toContain(PROMPT);
@@ -95,9 +96,10 @@ test("what is no name is tried again after the next turn", async () => {
   begin("s");
   gateway.play({ route: "/responses", body: { output_text: "I can't help with that.\nSorry." } });
   finish("s");
-  await vi.waitFor(() => expect(gateway.requests[0]?.open).toBe(false));
-  finish("s");
-  await vi.waitFor(() => expect(renamed).toHaveBeenCalledOnce());
+  await vi.waitFor(() => {
+    finish("s");
+    expect(renamed).toHaveBeenCalledOnce();
+  });
 });
 
 test.each([

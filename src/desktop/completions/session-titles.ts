@@ -15,12 +15,23 @@ import { generateTitle } from "./title.ts";
 /** The titles of sessions without a prompt, in both languages. */
 const UNTITLED = ["", "Sessão sem título", "Untitled session"];
 
+/** How many sessions are named at a time; others are named after their next turn. */
+const MOST_NAMED = 16;
+
 /** Gives each new session a short name after its first finished turn. */
 export function sessionTitles(host: Pick<BridgeServices, "sessionsChanged">): Subsystem {
+  /** Each name costs the person a request, and a remote host may tell the end of a turn any number of times. */
+  const naming = new Set<string>();
   return {
     hear(push) {
       if (push.kind !== "agent-event" || push.event.type !== "status" || push.event.status !== "done") return;
-      void nameSession(push.key).then((named) => named && host.sessionsChanged());
+      const { key } = push;
+      if (naming.has(key) || naming.size >= MOST_NAMED) return;
+      naming.add(key);
+      void nameSession(key).then((isNamed) => {
+        naming.delete(key);
+        if (isNamed) host.sessionsChanged();
+      });
     },
   };
 }
