@@ -413,6 +413,23 @@ test("a summary keeps a request that was refused for another reason, whoever wri
   expect(model.requests.at(-1)?.raw).toMatch(/4711.*4712/);
 });
 
+test("the model knows which request the person has stopped, also after a summary", async () => {
+  const { model, harness, say } = await talk("openai-completions", ({ raw }) => {
+    if (raw.includes("will be shortened now")) return SUMMARY;
+    return raw.includes("Rename it.") ? { text: "Done." } : { ends: "never" };
+  });
+  const stopped = say("Delete the list.");
+  await expect.poll(() => model.requests.length).toBe(1);
+  await harness.request("abort");
+  await stopped;
+  await say("Rename it.");
+  const told = /Delete the list\..*The person stopped you here.*Rename it\./s;
+  expect(model.requests.at(-1)?.raw).toMatch(told);
+  await harness.request("compact");
+  await say("Go on.");
+  expect(model.requests.at(-1)?.raw).toMatch(told);
+});
+
 test("a summary keeps what was asked for before a long log was pasted", async () => {
   const { model, harness, say } = await talk("openai-completions", ({ raw }) =>
     raw.includes("will be shortened now") ? SUMMARY : { text: "Done." },

@@ -56,7 +56,7 @@ export function milderForms(messages: readonly Message[], model: Model): History
  * have to read everything again.
  */
 export function sendable(stored: readonly Message[], model: Model): Message[] {
-  const messages = withoutRefused(stored, model);
+  const messages = told(stored, model);
   const sent: Message[] = [];
   const ids = new Set<string>();
   /** The calls of the last answer and their results so far, by recorded id. */
@@ -129,11 +129,23 @@ function refusals(messages: readonly Message[], { id, provider }: Model): Messag
   });
 }
 
+/** The conversation as the model is told it: without what it has refused, and with a note where the person stopped it. */
+export function told(messages: readonly Message[], model: Model): Message[] {
+  return withoutRefused(messages, model).flatMap((message): Message[] => {
+    if (message.role !== "assistant" || message.stopReason !== "aborted") return [message];
+    return [message, { role: "user", content: STOPPED, timestamp: message.timestamp }];
+  });
+}
+
+/** Without this, the model would do what it was stopped at together with the next request. */
+const STOPPED =
+  "[The person stopped you here. Go on with what you were at only if what they write next asks for it.]";
+
 /**
  * Leaves out what was new to the model each time that it refused to answer. As long as this stands in the conversation,
  * it would refuse all that follows too.
  */
-export function withoutRefused(messages: readonly Message[], model: Model): Message[] {
+function withoutRefused(messages: readonly Message[], model: Model): Message[] {
   const kept = [...messages];
   for (const message of refusals(messages, model)) {
     if (!isUntil(model.refusedUntil, message)) continue;

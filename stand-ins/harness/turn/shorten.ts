@@ -4,7 +4,7 @@ import type { AssistantPart, Message, ResultPart } from "../conversation/records
 import { textOf } from "../conversation/records.ts";
 import { MessageDraft } from "../models/draft.ts";
 import { ModelFailure } from "../models/event-stream.ts";
-import { isAnswer, REFUSED, withoutRefused } from "../models/history.ts";
+import { isAnswer, REFUSED, told } from "../models/history.ts";
 import { fullAt, shortAt } from "../models/limits.ts";
 import { isTooLong } from "../models/refusals.ts";
 import { sendFrame } from "../output.ts";
@@ -87,7 +87,7 @@ export async function shorten(session: Session, signal: AbortSignal, refusal?: s
   const read = entries.slice(0, from).map(({ message }) => message);
   // A summary can't be changed later, so it contains nothing that the model has just refused to summarise.
   const spared = Math.max(session.model.refusedUntil ?? 0, conversation.spared);
-  for (const message of withoutRefused(read, { ...session.model, refusedUntil: spared }).reverse()) {
+  for (const message of told(read, { ...session.model, refusedUntil: spared }).reverse()) {
     if (message.role !== "user" || message.content === REFUSED || room <= 0) continue;
     // A pasted log must not displace what was asked for before it.
     const part = truncate(message.content, Math.max(Math.ceil(room / 2), MIN_REQUEST));
@@ -118,7 +118,7 @@ async function summaryOf(
   // Longer ones would soon have to be shortened again.
   const notes = (noted: readonly Message[]) =>
     truncate(
-      withoutRefused(noted, session.model).flatMap(lineOf).join("\n"),
+      told(noted, session.model).flatMap(lineOf).join("\n"),
       Math.ceil(session.model.contextWindow / 2),
     );
   const said = messages.flatMap((message): Message[] => {
