@@ -2,6 +2,7 @@ import { readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
+import { REQUESTED_RESULT_START, RESULT_MESSAGE_START } from "../../src/shared/prompts/subagent-results.ts";
 import type { JsonRecord } from "../../src/shared/text/json-values.ts";
 import { type StrictAnswer, type StrictRequest, startStrictModel } from "./strict-model.fixture.ts";
 import { startHarness } from "./test-harness.ts";
@@ -430,12 +431,17 @@ test("the model knows which request the person has stopped, also after a summary
   expect(model.requests.at(-1)?.raw).toMatch(told);
 });
 
-test("a summary keeps what was asked for before a long log was pasted", async () => {
+test("a summary keeps what was asked for before a long log was pasted and subagents had answered", async () => {
   const { model, harness, say } = await talk("openai-completions", ({ raw }) =>
     raw.includes("will be shortened now") ? SUMMARY : { text: "Done." },
   );
   await say("Never touch prod.db.");
   await say(`Why does this fail?\n${"an error in a module\n".repeat(1500)}Answer in one line.`);
+  const findings = "a finding\n".repeat(1500);
+  for (let count = 0; count < 4; count++) {
+    await say(`${RESULT_MESSAGE_START}${count}.\n${findings}`);
+    await say(`Look again.${REQUESTED_RESULT_START}${findings}`);
+  }
   await say("And now?");
   await harness.request("compact");
   await say("Go on.");

@@ -1,3 +1,7 @@
+import {
+  REQUESTED_RESULT_START,
+  RESULT_MESSAGE_START,
+} from "../../../src/shared/prompts/subagent-results.ts";
 import { truncate } from "../../../src/shared/text/output-caps.ts";
 import { estimatedTokens } from "../conversation/conversation.ts";
 import type { AssistantPart, Message, ResultPart } from "../conversation/records.ts";
@@ -82,28 +86,43 @@ export async function shorten(session: Session, signal: AbortSignal, refusal?: s
   // The last message is the refusal itself.
   const from = refusal ? entries.length - 1 : hasAnswers ? unread : entries.length;
   const summary = await summaryOf(session, conversation.modelMessages(from), refusal !== undefined, signal);
-  const kept: string[] = [];
-  let room = Math.min(MAX_REQUESTS, session.model.contextWindow);
   const read = entries.slice(0, from).map(({ message }) => message);
   // A summary can't be changed later, so it contains nothing that the model has just refused to summarise.
   const spared = Math.max(session.model.refusedUntil ?? 0, conversation.spared);
-  for (const message of told(read, { ...session.model, refusedUntil: spared }).reverse()) {
-    if (message.role !== "user" || message.content === REFUSED || room <= 0) continue;
-    // A pasted log must not displace what was asked for before it.
-    const part = truncate(message.content, Math.max(Math.ceil(room / 2), MIN_REQUEST));
-    kept.unshift(part);
-    room -= part.length;
-  }
+  const requests = requestsIn(
+    told(read, { ...session.model, refusedUntil: spared }),
+    Math.min(MAX_REQUESTS, session.model.contextWindow),
+  );
   const reason = refusal
     ? `\n\nThe last request was refused, so don't repeat your last calls as they were: ${refusal}`
     : "";
   conversation.compact(
-    `This conversation was shortened. What the person wrote, in order:\n\n${kept.join("\n\n")}\n\nWhat you noted down about the work so far:\n\n${summary}${reason}\n\nIf nothing follows, go on with what is still to be done.`,
+    `This conversation was shortened. What the person wrote, in order:\n\n${requests.join("\n\n")}\n\nWhat you noted down about the work so far:\n\n${summary}${reason}\n\nIf nothing follows, go on with what is still to be done.`,
     from,
     spared,
   );
   return tokensBefore;
 }
+
+/** What the person wrote, as far as there is room. What subagents answered only gets what is left of it. */
+function requestsIn(messages: readonly Message[], room: number): string[] {
+  const texts = messages.flatMap((message) =>
+    message.role === "user" && message.content !== REFUSED ? message.content.split(BEFORE_RESULTS) : [],
+  );
+  const parts = texts.map((text) => ({ text, isResult: RESULT.test(text), kept: "" }));
+  const newestFirst = parts.toReversed().sort((one, other) => Number(one.isResult) - Number(other.isResult));
+  let left = room;
+  for (const part of newestFirst) {
+    if (left <= 0) break;
+    // A pasted log must not displace what was asked for before it.
+    part.kept = truncate(part.text, Math.max(Math.ceil(left / 2), MIN_REQUEST));
+    left -= part.kept.length;
+  }
+  return parts.flatMap(({ kept }) => kept.trim() || []);
+}
+
+const RESULT = new RegExp(`^(?:${RESULT_MESSAGE_START}|${REQUESTED_RESULT_START})`);
+const BEFORE_RESULTS = new RegExp(`(?=${REQUESTED_RESULT_START})`);
 
 /**
  * Asks for a summary of the messages, and of shorter versions of them while the server refuses them or the model writes
