@@ -30,7 +30,7 @@ export function subagentTools(
       run: async (request, signal) => subagentSummary(await subagents.run(id, request, turnId, signal)),
       sendMessage: (message, signal) => subagents.sendMessage(id, message, turnId, signal),
       resume: async (request, signal) => subagentSummary(await subagents.resume(id, request, turnId, signal)),
-      wait: async (runId) => subagentSummary(await subagents.wait(id, runId)),
+      wait: async (runId, signal) => subagentSummary(await subagents.wait(id, runId, signal)),
       cancel: (runId) => subagents.cancel(id, runId),
     },
   };

@@ -107,6 +107,8 @@ export interface LiveSubagentRun {
   readonly parent: SubagentParent;
   /** Settles with the record of the ended run. */
   readonly done: Deferred<SubagentRun>;
+  /** The signals of the calls with which the parent's agent waits for the end. */
+  readonly waits: Set<AbortSignal>;
   /** Settles when the child has its assignment, or the run is over. */
   readonly ready: Deferred<void>;
   /** The last message being sent to the child; the next one waits for it. */

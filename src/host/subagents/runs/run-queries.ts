@@ -21,16 +21,20 @@ export function ownedRun(manager: ManagerState, parentSessionId: string, runId: 
   );
 }
 
-/** Settles when the run has ended. */
+/** Settles when the run has ended. `signal` is aborted if the parent's agent no longer waits for that. */
 export async function waitForRun(
   manager: ManagerState,
   parentSessionId: string,
   runId: string,
+  signal: AbortSignal,
 ): Promise<SubagentRun> {
   const run = ownedRun(manager, parentSessionId, runId);
   if (isSubagentRunTerminal(run.status)) return run;
   const live = manager.live.get(runId);
-  if (live) return live.done.promise;
+  if (live) {
+    live.waits.add(signal);
+    return live.done.promise;
+  }
   throw new Error(runsElsewhere());
 }
 

@@ -299,6 +299,30 @@ test("results reach the parent one after the other; one that can't is told once 
   expect(manager.list("parent")[1]?.delivery.state).toBe("delivered");
 });
 
+test("an agent that waits for a background run gets the result once, as the answer", async () => {
+  subagents.close();
+  const handed: string[] = [];
+  const deliver = async ({ run }: { run: SubagentRun }) => {
+    handed.push(run.result ?? "");
+    return { accepted: true };
+  };
+  subagents = new ScriptedSubagents({ deliver });
+  const { manager } = subagents;
+  const turn = await subagents.turn();
+  const begin = () => manager.run("parent", { ...reader(), mode: "background" }, turn);
+  const [awaited, left] = [await begin(), await begin()];
+  const answer = manager.wait("parent", awaited.id, new AbortController().signal);
+  const call = new AbortController();
+  void manager.wait("parent", left.id, call.signal);
+  // The turn has ended meanwhile, so nobody hears this answer.
+  call.abort();
+  (await subagents.child(0)).answer("Found.");
+  (await subagents.child(1)).answer("More.");
+  expect(await answer).toMatchObject({ result: "Found." });
+  await manager.drain();
+  expect(handed).toEqual(["More."]);
+});
+
 test("what a parent had begun works on for it under its new id; what came later is gone", async () => {
   const turn = await subagents.turn();
   const begin = () => subagents.manager.run("parent", { ...reader(), mode: "background" }, turn);

@@ -59,7 +59,8 @@ export function createSubagentManager(options: SubagentManagerOptions) {
     ) => resumeRun(manager, { sessionId, turnId, signal }, request),
 
     list: (sessionId: string) => store.list(sessionId),
-    wait: (sessionId: string, runId: string) => waitForRun(manager, sessionId, runId),
+    wait: (sessionId: string, runId: string, signal: AbortSignal) =>
+      waitForRun(manager, sessionId, runId, signal),
     details: (sessionId: string, runId: string, known?: KnownEntries) =>
       runDetails(manager, sessionId, runId, known),
     withUsage: (sessionId: string, usage: TokenUsage) => withChildUsage(manager, sessionId, usage),

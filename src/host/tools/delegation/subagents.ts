@@ -43,7 +43,7 @@ export interface SubagentToolExecutor {
   run(request: SubagentRunRequest, signal: AbortSignal): unknown;
   sendMessage(request: SubagentMessage, signal: AbortSignal): unknown;
   resume(request: SubagentMessage & { mode?: SubagentExecutionMode }, signal: AbortSignal): unknown;
-  wait(runId: string): unknown;
+  wait(runId: string, signal: AbortSignal): unknown;
   cancel(runId: string): unknown;
 }
 
@@ -147,8 +147,8 @@ export async function executeSubagentTool(
     case "subagent_resume":
       return executor.resume({ ...readMessage(args), ...readMode(args) }, signal);
     case "subagent_wait":
-      // Without the signal: a cancelled wait must not end the subagent's run.
-      return executor.wait(requiredString(args, "runId", MAX_RUN_ID));
+      // The signal only tells whether the agent still waits: a cancelled wait must not end the subagent's run.
+      return executor.wait(requiredString(args, "runId", MAX_RUN_ID), signal);
     default:
       return executor.cancel(requiredString(args, "runId", MAX_RUN_ID));
   }

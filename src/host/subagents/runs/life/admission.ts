@@ -198,6 +198,7 @@ function newLiveRun(
     run,
     parent,
     done: deferred(),
+    waits: new Set(),
     ready: deferred(),
     messages: Promise.resolve(),
     pendingMessages: 0,

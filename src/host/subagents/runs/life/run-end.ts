@@ -142,6 +142,8 @@ function recordEnd(
   const error = step && "error" in step ? step.error : message;
   const isDropped =
     status === "cancelled" || manager.disposed || manager.stoppedParents.has(run.parentSessionId);
+  // Then it gets the result as the answer to its call.
+  const isAwaited = [...live.waits].some(({ aborted }) => !aborted);
   const finishedAt = Date.now();
   try {
     changeRun(manager, live, {
@@ -150,7 +152,7 @@ function recordEnd(
       result: lastOf([...live.parts.values()].join("\n\n")),
       ...(step && "result" in step && { structuredResult: step.result }),
       ...(error !== undefined && { error }),
-      ...(isDropped && { delivery: { ...run.delivery, state: "suppressed" } }),
+      ...((isDropped || isAwaited) && { delivery: { ...run.delivery, state: "suppressed" } }),
     });
   } catch (failure) {
     live.run = {
