@@ -10,7 +10,7 @@ import { passOnSystemTrust } from "../host/http/system-trust.ts";
 import { installSessionCredentials } from "../host/settings/desktop-credentials.ts";
 import { getDesktopSettings } from "../host/settings/desktop-settings.ts";
 import { prepareFileLock } from "../host/state/file-lock.ts";
-import { brand, productName } from "../shared/brand/brand-record.ts";
+import { binaryName, brand, productName } from "../shared/brand/brand-record.ts";
 import { getLanguage, setLanguage } from "../shared/language/ui-language.ts";
 import type { DesktopSettings } from "../shared/settings/settings.ts";
 import type { Shell } from "../shell/contract.ts";
@@ -21,6 +21,9 @@ import { startFailureMessage } from "./start-failure.ts";
 declare const __VERSION__: string;
 
 const ANALYTICS_LIMIT_MS = 1000;
+
+// Agents end a project's servers with "pkill node", which would end all of this too.
+process.title = binaryName();
 
 // `npm start` tells which practice services it started, and the gateway's address, which changes each time.
 const { VORQ_PRACTICE: practice, VORQ_PRACTICE_GATEWAY: practiceGateway } = process.env;

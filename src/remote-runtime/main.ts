@@ -4,6 +4,7 @@ import { leaveOutOpenFolders } from "../host/environment/folder-lists.ts";
 import { passOnSystemTrust } from "../host/http/system-trust.ts";
 import { runtimeWorkspaceKey, socketDirectory, socketName } from "../host/remote/protocol/daemon-address.ts";
 import { REMOTE_NODE_MAJOR } from "../host/remote/protocol/versions.ts";
+import { binaryName } from "../shared/brand/brand-record.ts";
 import { parseRuntimeArguments } from "./arguments.ts";
 import { joinDaemon } from "./daemon/join-daemon.ts";
 
@@ -11,6 +12,8 @@ import { joinDaemon } from "./daemon/join-daemon.ts";
 const MAX_ENDPOINT_BYTES = 103;
 
 const [, program = "", ...argv] = process.argv;
+// Agents end a project's servers with "pkill node". The arguments tell whose daemon this is.
+process.title = [binaryName(), ...argv].join(" ");
 passOnSystemTrust();
 leaveOutOpenFolders();
 run()

@@ -18,6 +18,9 @@ const { values } = parseArgs({
   },
 });
 
+// Else an agent's "pkill node" would leave all sessions without a model.
+process.title = "practice-gateway";
+
 // Exit when the parent process is gone, which may have happened before this line.
 process.on("disconnect", () => process.exit(0));
 if (values["handed-over"] && !process.connected) process.exit(0);

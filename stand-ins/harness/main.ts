@@ -13,6 +13,8 @@ const VERSION = "omp 17.2.12";
 const REFUSED = 64;
 
 const words = process.argv.slice(2);
+// Else the agent's own "pkill node" would end it.
+process.title = "omp";
 if (words.length === 1 && words[0] === "--version") process.stdout.write(`${VERSION}\n`);
 else serve(words);
 
