@@ -6,7 +6,7 @@ import { once } from "node:events";
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { homedir } from "node:os";
-import { join } from "node:path";
+import { delimiter, join } from "node:path";
 import { build } from "./build.mjs";
 import { root, setUp } from "./setup.mjs";
 
@@ -45,7 +45,22 @@ if (practises) {
 }
 if (practises || !ownHarness) process.env.VORQ_PRACTICE = practises ? "gateway" : "harness";
 
+leaveNpm();
 await import("../dist/desktop/main.js");
+
+/**
+ * Removes what npm gives its scripts: agents and terminals would find this folder's programs before the person's, and
+ * this folder's npm settings would go before those of the opened project.
+ */
+function leaveNpm() {
+  for (const name of Object.keys(process.env)) {
+    // The person's own variables are usually in capitals.
+    if (name.startsWith("npm_") || name === "INIT_CWD") delete process.env[name];
+  }
+  const folders = (process.env.PATH ?? "").split(delimiter);
+  const last = folders.findLastIndex((folder) => folder.endsWith("node-gyp-bin"));
+  process.env.PATH = folders.slice(last + 1).join(delimiter);
+}
 
 function hasOwnGateway(folder) {
   const file = join(folder, "settings.json");

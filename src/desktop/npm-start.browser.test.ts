@@ -1,5 +1,5 @@
 import { readFileSync } from "node:fs";
-import { dirname, join } from "node:path";
+import { delimiter, dirname, join, resolve } from "node:path";
 import { expect, test } from "vitest";
 import { RunningWorkbench } from "./testing/running-workbench.ts";
 
@@ -21,6 +21,28 @@ test("a gateway entered while practising is used from then on, until the person 
     const file = join(dirname(workbench.store), ".vorq-code-practice/settings.json");
     expect(JSON.parse(readFileSync(file, "utf8"))).toMatchObject({ baseUrl });
     expect((await enter("")).hasApiKey).toBe(true);
+  } finally {
+    await workbench.close();
+  }
+});
+
+test("agents find no settings and programs of this folder, and can end all of Node.js but the workbench", async () => {
+  const workbench = await RunningWorkbench.start({
+    program: [process.execPath, "scripts/start.mjs"],
+    environment: {
+      VORQ_OMP_BIN: "",
+      // As npm sets them.
+      npm_config_audit: "",
+      PATH: [resolve("node_modules/.bin"), "/npm/node-gyp-bin", process.env.PATH].join(delimiter),
+    },
+  });
+  try {
+    const parents = "ps -o comm= -p $PPID -p $(ps -o ppid= -p $PPID)";
+    await workbench.begin(`rode \`(env | grep ^npm_; command -v biome; ${parents}) > seen\``);
+    await workbench.consent();
+    await workbench.read(/Rodei/);
+    const seen = readFileSync(join(workbench.project, "seen"), "utf8").trim().split("\n");
+    expect(seen.sort()).toEqual(["omp", "vorq-code"]);
   } finally {
     await workbench.close();
   }
