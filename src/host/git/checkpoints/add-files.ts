@@ -2,8 +2,22 @@ import type { GitResult } from "../command/git-result.ts";
 import { isFolderName } from "./new-files.ts";
 import type { IndexedGit } from "./own-bytes.ts";
 
+const VANISHED = /^fatal: unable to stat '.+': No such file or directory$/m;
+const MOST_TRIES = 5;
+
+/** Servers and databases have files that are gone before git has read them. It gives up then, so it has to try again. */
+const persistent =
+  (git: IndexedGit): IndexedGit =>
+  async (...call) => {
+    for (let tries = 1; ; tries++) {
+      const result = await git(...call);
+      if (tries === MOST_TRIES || !VANISHED.test(result.stderr)) return result;
+    }
+  };
+
 /** Adds the whole working tree to the index, except what is left out. */
-export async function addAll(git: IndexedGit, leftOut: ReadonlySet<string>): Promise<GitResult> {
+export async function addAll(once: IndexedGit, leftOut: ReadonlySet<string>): Promise<GitResult> {
+  const git = persistent(once);
   const files = [...leftOut].filter((place) => !isFolderName(place));
   // Files that git knows are taken from the folders too.
   const known = files.length < leftOut.size ? await addSome(git, "-u", files) : undefined;

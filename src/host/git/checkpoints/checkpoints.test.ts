@@ -620,6 +620,17 @@ test("files that git can't take, and untracked ones that are too large, cost the
   expect([read(root, "a"), read(root, "x.dat")]).toEqual(["1", "x"]);
 });
 
+test("a file that is gone before git has read it costs the others nothing", async () => {
+  const root = temporaryRepository({ ".gitattributes": "a filter=own\n", a: "1" });
+  const settings = join(temporaryFolder(), "config");
+  // It stands for a database that works meanwhile.
+  git(root, "config", "--file", settings, "filter.own.clean", `rm -f '${join(root, "journal")}'; cat`);
+  vi.stubEnv("GIT_CONFIG_GLOBAL", settings);
+  writeFiles(root, { a: "my own", journal: "" });
+  await undo(root, () => writeFiles(root, { a: "2" }));
+  expect(read(root, "a")).toBe("my own");
+});
+
 test("of folders full of new files only small ones are copied, and all else comes back", async () => {
   const root = temporaryRepository({ a: "1", "photos/tracked": "1" });
   const fill = (folder: string) => {
