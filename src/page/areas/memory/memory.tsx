@@ -3,7 +3,6 @@ import { useEffect, useState } from "preact/hooks";
 import type { AnswerOf } from "../../../shared/protocol/requests.ts";
 import {
   PROJECT_MEMORY_MAX_ENTRIES,
-  PROJECT_MEMORY_MAX_TEXT_LENGTH,
   type ProjectMemoryEntry,
   type ProjectMemoryState,
 } from "../../../shared/sessions/project-memory.ts";
@@ -259,7 +258,6 @@ function TextForm({ name, keptAs, text: before = "", isBusy, save, cancel, child
         rows={2}
         aria-label={name}
         placeholder={texts.placeholder()}
-        maxLength={PROJECT_MEMORY_MAX_TEXT_LENGTH}
         value={text}
         onInput={(event) => change({ text: event.currentTarget.value })}
       />

@@ -188,7 +188,11 @@ test("a preference of the project is written, changed and taken away", async () 
   await page.getByRole("textbox", { name: "Nova preferência" }).fill("Prefira tabelas.");
   await page.getByRole("button", { name: "Salvar" }).click();
   await page.getByRole("button", { name: "Editar: Prefira tabelas." }).click();
-  await page.getByRole("textbox", { name: "Editar" }).fill("Prefira listas.");
+  const field = page.getByRole("textbox", { name: "Editar" });
+  // A long text that is pasted is not cut: the host says that it is too long.
+  await field.fill("x".repeat(3000));
+  expect((await field.inputValue()).length).toBe(3000);
+  await field.fill("Prefira listas.");
   await page.getByRole("listitem").getByRole("button", { name: "Salvar" }).click();
   await page.getByRole("button", { name: "Excluir: Prefira listas." }).click();
   await expect.poll(() => page.getByText("Prefira listas.").count()).toBe(0);
