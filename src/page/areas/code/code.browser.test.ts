@@ -107,9 +107,12 @@ test("several questions are answered one by one, with a look at another session,
   const page = await openPage(browser, folder, "code/question");
   const card = page.getByRole("group", { name: /Formato das datas/ });
   await card.getByRole("textbox", { name: "Outra resposta" }).fill("ISO");
+  // An option that is only tried takes the person's own words away neither here nor in another session.
+  await card.getByRole("radio").first().check();
   const rows = page.getByRole("navigation");
   await rows.getByRole("button", { name: /Testes da fila/ }).click();
   await rows.getByRole("button", { name: /Migrar o armazenamento/ }).click();
+  await card.getByRole("radio", { name: "Outra resposta" }).check();
   await card.getByRole("textbox", { name: "Outra resposta" }).focus();
   await page.waitForTimeout(450);
   await page.keyboard.press("Enter");

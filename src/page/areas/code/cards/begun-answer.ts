@@ -9,6 +9,8 @@ import { NOTHING_WRITTEN } from "../../../store/writing/writing.ts";
 interface BegunAnswer {
   position: number;
   answers: string[][];
+  /** What stands in the fields for one's own answers, also where an option is chosen instead. */
+  own: string[];
 }
 
 const keyOf = ({ id, draftId }: Session) => `answer ${id.peek() ?? draftId}`;
@@ -16,24 +18,27 @@ const keyOf = ({ id, draftId }: Session) => `answer ${id.peek() ?? draftId}`;
 export function begunAnswer(drafts: KeptDrafts, session: Session, request: QuestionRequest): BegunAnswer {
   const { form } = drafts.draftOf(keyOf(session));
   // The form was written by `keepAnswer`.
-  const { position, answers } = (form?.request === request.id ? form : {}) as Partial<BegunAnswer>;
-  return { position: position ?? 0, answers: request.questions.map((_, at) => answers?.[at] ?? []) };
+  const { position, answers, own } = (form?.request === request.id ? form : {}) as Partial<BegunAnswer>;
+  return {
+    position: position ?? 0,
+    answers: request.questions.map((_, at) => answers?.[at] ?? []),
+    own: request.questions.map((_, at) => own?.[at] ?? ""),
+  };
 }
 
 /** Stores an unsent answer, for when the person returns from another session or restarts the workbench. */
 export function keepAnswer(
   drafts: KeptDrafts,
   session: Session,
-  { id, questions }: QuestionRequest,
-  { position, answers }: BegunAnswer,
+  { id }: QuestionRequest,
+  { position, answers, own }: BegunAnswer,
 ): void {
-  if (answers.every((given) => given.length === 0)) {
+  const text = own.filter((written) => written.trim() !== "").join("\n\n");
+  if (text === "" && answers.every((given) => given.length === 0)) {
     forgetAnswer(drafts, session, id);
     return;
   }
-  const isOwn = (answer: string, at: number) => !questions[at]?.options.some(({ label }) => label === answer);
-  const text = answers.flatMap((given, at) => given.filter((answer) => isOwn(answer, at))).join("\n\n");
-  const form = { request: id, position, answers: [...answers] };
+  const form = { request: id, position, answers: [...answers], own: [...own] };
   drafts.keepDraft(keyOf(session), { ...NOTHING_WRITTEN, text, form });
 }
 

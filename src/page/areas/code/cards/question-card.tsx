@@ -79,8 +79,10 @@ export function QuestionCard({ session, request, others }: QuestionProps) {
         key={position}
         question={question}
         given={begun.answers[position] ?? []}
-        keep={(answer) => {
+        written={begun.own[position] ?? ""}
+        keep={(answer, own) => {
           begun.answers[position] = answer;
+          begun.own[position] = own;
           keepAnswer(layout, session, request, begun);
         }}
         isDisabled={isAnswered}
@@ -106,21 +108,25 @@ function titleOf({ header, question }: Question): string {
 interface ChoicesProps {
   question: Question;
   given: readonly string[];
-  /** Gets an answer that has not been sent yet. */
-  keep: (answer: string[]) => void;
+  /** What stands in the field for one's own answer. */
+  written: string;
+  /** Gets an answer that has not been sent yet, and the field's text. */
+  keep: (answer: string[], own: string) => void;
   isDisabled: boolean;
   submit: (answer: string[]) => void;
   submitText: string;
   back: (() => void) | undefined;
 }
 
-function Choices({ question, given, keep, isDisabled, submit, submitText, back }: ChoicesProps) {
+function Choices({ question, given, written, keep, isDisabled, submit, submitText, back }: ChoicesProps) {
   const { question: wording, options, multiple, custom } = question;
   const name = useId();
   const labels = options.map(({ label }) => label);
   const [chosen, setChosen] = useState<readonly string[]>(given.filter((answer) => labels.includes(answer)));
-  const [own, setOwn] = useState(given.find((answer) => !labels.includes(answer)) ?? "");
-  const [isOwnChosen, setOwnChosen] = useState(own !== "" || options.length === 0);
+  const [own, setOwn] = useState(written);
+  const [isOwnChosen, setOwnChosen] = useState(
+    options.length === 0 || given.some((answer) => !labels.includes(answer)),
+  );
   const ownField = useRef<HTMLInputElement>(null);
 
   const choose = (label: string) => {
@@ -134,7 +140,7 @@ function Choices({ question, given, keep, isDisabled, submit, submitText, back }
   const answer = [...new Set([...chosen, ...(isOwnChosen && own.trim() !== "" ? [own.trim()] : [])])];
   // Before the next key, which may already lead elsewhere.
   useLayoutEffect(() => {
-    if (!isDisabled) keep(answer);
+    if (!isDisabled) keep(answer, own);
   });
   const type = multiple ? "checkbox" : "radio";
   // The second click of a double-click would also skip the next question.
