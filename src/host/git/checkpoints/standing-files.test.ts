@@ -42,3 +42,17 @@ test("a new file goes, also when its number is close to that of a file that was 
   await standing.remove("new");
   expect(existsSync(join(root, "new"))).toBe(false);
 });
+
+test("two files for which the trash has only one place are both in it", async () => {
+  const root = temporaryFolder();
+  const kept = join(root, "kept");
+  // As on drives that ignore case, for files that differ only in that.
+  class SmallTrash extends TrashFolder {
+    override placeFor = () => kept;
+  }
+  const standing = new StandingFiles(root, new SmallTrash(root));
+  for (const name of ["one", "other"]) writeFileSync(join(root, name), name);
+  await standing.look(["one", "other"], Number.POSITIVE_INFINITY);
+  for (const name of ["one", "other"]) await standing.remove(name);
+  expect([kept, `${kept}~`].map((file) => readFileSync(file, "utf8"))).toEqual(["one", "other"]);
+});

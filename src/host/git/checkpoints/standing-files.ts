@@ -72,7 +72,9 @@ export class StandingFiles {
   /** Does something that takes away what stands at the path, once that is in the trash. */
   async #throughTrash(path: string, change: () => Promise<void> | void): Promise<void> {
     this.#check(path);
-    const kept = standingAt(this.#root, path) && this.#trash.placeFor(path);
+    let kept = standingAt(this.#root, path) && this.#trash.placeFor(path);
+    // If the trash is on a drive that ignores case, another file may be there.
+    while (kept && entryAt(kept)) kept += "~";
     try {
       if (kept) await keep(join(this.#root, path), kept);
       await change();
