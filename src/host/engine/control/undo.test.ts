@@ -298,15 +298,20 @@ test("a file that the agent has only moved into the project stays, unless anothe
   expect([host.read("known.png"), host.read("logo.png")]).toEqual(["known.png\n", "the only logo\n"]);
 });
 
-test("a file that the agent has moved into the project stays also when later requests have changed it", async () => {
+test("what the agent has moved into the project stays whole, also when it has been changed since", async () => {
   writeFileSync(join(host.root, "icon.svg"), "the only one\n");
+  mkdirSync(join(host.root, "page"));
+  for (const name of ["a.html", "b.html"]) writeFileSync(join(host.root, "page", name), "the only one\n");
   await wait(50);
-  const id = await runs("mv ../icon.svg icon.svg");
   // Such an edit makes a new file.
+  const id = await runs(
+    "mv ../icon.svg icon.svg; mkdir site; mv ../page site; sed -i s/o/0/ site/page/a.html",
+  );
   await runs("sed -i s/o/0/ icon.svg", id, 1);
   expect(await host.agent.restoreTurn(id, 1)).toMatchObject({ restored: ["icon.svg"], failed: [] });
   await runs("sed -i s/n/N/ icon.svg", id, 2);
-  expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ deleted: [], leftOut: ["icon.svg"] });
+  const kept = ["icon.svg", "site/page/a.html", "site/page/b.html"];
+  expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ deleted: [], leftOut: kept });
 });
 
 test("what the agent has written goes with an undo, also when it has renamed the folder or moved a file since", async () => {

@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { entryAt } from "../../files/entry-at.ts";
-import { names } from "../../git/checkpoints/git-paths.ts";
+import { foldersAbove } from "../../files/folders-above.ts";
+import { heldPaths, names } from "../../git/checkpoints/git-paths.ts";
 import { runGit } from "../../git/command/run-git.ts";
 import { filterInTurns } from "../../waiting/in-turns.ts";
 import { driveClock } from "./drive-clock.ts";
@@ -21,14 +22,23 @@ export async function filesMovedIn(
 ): Promise<string[]> {
   if (created.length === 0) return [];
   const { ahead, tick } = await driveClock(root);
-  const older = await filterInTurns(created, (path) => {
+  const isOlder = (path: string) => {
     const { birthtimeMs = 0 } = entryAt(join(root, path)) ?? {};
     // Some drives don't keep this time.
     return birthtimeMs > 0 && birthtimeMs < since + ahead - tick;
-  });
+  };
+  const older = await filterInTurns(created, isOlder);
   if (older.length === 0) return [];
   const args = ["diff", "--name-only", "-z", "--diff-filter=A", `--find-copies=${ALIKE}`, start, end];
   const { ok, stdout } = await runGit(args, root);
   const added = new Set(names(stdout));
-  return ok ? older.filter((path) => added.has(path)) : older;
+  const movedIn = new Set(older.filter((path) => !ok || added.has(path)));
+  // A folder that has come as a whole stays whole: an edit may have made a file in it anew.
+  const folders = [...new Set([...movedIn].flatMap(foldersAbove))].filter(isOlder);
+  const renamed = older.filter((path) => !movedIn.has(path));
+  const known = new Set([...(await heldPaths(root, start, folders)), ...renamed].flatMap(foldersAbove));
+  const whole = new Set(folders.filter((folder) => !known.has(folder)));
+  return created.filter(
+    (path) => movedIn.has(path) || foldersAbove(path).some((folder) => whole.has(folder)),
+  );
 }
