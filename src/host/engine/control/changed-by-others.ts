@@ -6,15 +6,15 @@ import { realLocation, repositoryPath } from "../turn/tool-paths.ts";
 import { type FoundCheckpoint, startAfter } from "./found-checkpoint.ts";
 
 /**
- * The paths that others have changed or may have changed: between the session's turns or during them, and those that
- * other sessions wrote meanwhile.
+ * The paths that others have changed or may have changed since the work first changed them: between the session's turns
+ * or during them, and those that other sessions wrote meanwhile.
  */
 export async function changedByOthers(
   engine: Engine,
   sessionId: string,
   found: FoundCheckpoint,
 ): Promise<Set<string>> {
-  const { all, present, checkpoint } = found;
+  const { all, paths, present, checkpoint } = found;
   const { repoRoot } = checkpoint;
   const gaps = all.map(({ commit, endCommit, between = [] }, index): Pair[] => {
     // Without a known end, the gap after the turn counts from the turn's beginning.
@@ -53,9 +53,9 @@ export async function changedByOthers(
     // Git may have cleaned up a snapshot in between: then only the whole gap can be compared.
     return known.length === parts.length ? known.flat() : whole;
   });
-  return new Set([
-    ...inGaps.flat(),
-    ...all.flatMap(({ others = [], mayBeOthers = [] }) => [...others, ...mayBeOthers]),
-    ...[...byRunning, ...byEnded].map((path) => repositoryPath(repoRoot, path)),
-  ]);
+  const beside = all.flatMap(({ others = [], mayBeOthers = [] }, index) => {
+    const theirs = [...(inGaps[index] ?? []), ...others, ...mayBeOthers];
+    return theirs.filter((path) => (paths.get(path)?.first ?? 0) <= index);
+  });
+  return new Set([...beside, ...[...byRunning, ...byEnded].map((path) => repositoryPath(repoRoot, path))]);
 }

@@ -2,6 +2,7 @@ import { resolve } from "node:path";
 import type { CapturedCheckpoint } from "../../git/checkpoints/checkpoint-capture.ts";
 import { changedBetween, isKnown, type Pair, presentTree } from "../../git/checkpoints/compare-snapshots.ts";
 import { ignoredPaths, liesInOtherRepository } from "../../git/checkpoints/git-paths.ts";
+import { withLaterFiles } from "../../git/checkpoints/later-files.ts";
 import { isLeftOut } from "../../git/checkpoints/new-files.ts";
 import type { WorkingTree } from "../../git/checkpoints/working-tree.ts";
 import { repositoryAround, repositoryOfSession } from "../../git/repository.ts";
@@ -43,6 +44,13 @@ export async function changedFiles(engine: Engine, sessionId: string): Promise<s
   return [...new Set([...written, ...recorded.keys()])].filter((path) => !liesOutside(path));
 }
 
+interface PathChange {
+  /** The place of the first piece of work that changed the path. One that was taken back counts only if all were. */
+  first: number;
+  /** When the last one began; 0 if unknown. */
+  lastBegun: number;
+}
+
 /** What an undo goes by. */
 export interface FoundCheckpoint {
   /** The session's folder. */
@@ -51,8 +59,8 @@ export interface FoundCheckpoint {
   records: TurnRecords;
   all: TurnRecord[];
   checkpoint: CapturedCheckpoint;
-  /** Every path that the turn or a later one changed, as `changedPaths` answers them. */
-  paths: ReadonlyMap<string, number>;
+  /** Every path that the turn or a later one changed. */
+  paths: ReadonlyMap<string, PathChange>;
   present: WorkingTree | null;
   /** When the present files began to be stored, by the drive's clock. */
   lookedAt: number;
@@ -92,10 +100,19 @@ export async function findCheckpoint(
   const { ahead } = await driveClock(root).catch(() => ({ ahead: 0 }));
   const present = await presentTree(root);
   const done = await knownStretches(root, records.values());
+  const paths = await changedPaths(root, cwd, done, present);
+  // What others have changed before the work got to the file is not the work's, so it stays.
+  const starts = done.map((work) => work.commit);
+  const before = await withLaterFiles(
+    root,
+    commit,
+    starts,
+    (path, place) => paths.get(path)?.first === place,
+  );
+  if (!before) for (const change of paths.values()) change.first = 0;
   return {
-    ...{ cwd, records, all: done, present, lookedAt: began + ahead, ahead },
-    checkpoint: { commit, repoRoot: root, ...(leftOut && { leftOut: [...leftOut] }) },
-    paths: await changedPaths(root, cwd, done, present),
+    ...{ cwd, records, all: done, paths, present, lookedAt: began + ahead, ahead },
+    checkpoint: { commit: before ?? commit, repoRoot: root, ...(leftOut && { leftOut: [...leftOut] }) },
   };
 }
 
@@ -112,44 +129,44 @@ async function knownStretches(root: string, records: Iterable<TurnRecord>): Prom
   }));
 }
 
-/**
- * The paths that changed during these turns, and when the last turn began that changed them (0 if unknown). A turn
- * whose end is unknown counts until the next one began, or until now.
- */
+/** The paths that changed during these turns. A turn whose end is unknown counts until the next one began, or until now. */
 async function changedPaths(
   root: string,
   cwd: string,
   all: readonly TurnRecord[],
   present: WorkingTree | null,
-): Promise<Map<string, number>> {
-  const paths = new Set<string>();
-  const changed = new Map<string, number>();
+): Promise<Map<string, PathChange>> {
+  const changed = new Map<string, PathChange>();
+  const note = (path: string, place: number, begun = 0) => {
+    const { first = place, lastBegun = 0 } = changed.get(path) ?? {};
+    const isTakenBack = all[first]?.undone && !all[place]?.undone;
+    changed.set(path, { first: isTakenBack ? place : first, lastBegun: Math.max(lastBegun, begun) });
+  };
   const pairs = all.map(({ commit, endCommit }, index): Pair => {
     return [commit, endCommit ?? startAfter(all, index) ?? present?.tree];
   });
   const differences = await changedBetween(root, pairs);
-  const places = all.map(({ paths: written = [] }) => written.map((path) => realLocation(cwd, path)));
+  const located = (paths: readonly string[] = []) =>
+    paths.map((path) => repositoryPath(root, realLocation(cwd, path)));
+  const places = all.map(({ paths }) => located(paths));
   const seen = new Set(differences.flat());
-  const unseen = new Set(places.flat().map((location) => repositoryPath(root, location)));
   const ignored = await ignoredPaths(
     root,
-    [...unseen].filter((path) => !seen.has(path) && !liesOutside(path)),
+    [...new Set(places.flat())].filter((path) => !seen.has(path) && !liesOutside(path)),
   );
   const leftOut = new Set(present?.leftOut);
-  for (const [index, { replacedPaths = [], others = [], startedAt = 0 }] of all.entries()) {
+  for (const [index, { replacedPaths, others = [], startedAt }] of all.entries()) {
     const told = differences[index];
-    for (const path of replacedPaths) paths.add(realLocation(cwd, path));
-    for (const location of places[index] ?? []) {
-      const path = repositoryPath(root, location);
+    for (const path of located(replacedPaths)) note(path, index);
+    for (const path of places[index] ?? []) {
       // The snapshots tell whether a file changed, unless it lies outside of them.
       const isUnseen = ignored.has(path) || isLeftOut(path, leftOut) || liesInOtherRepository(root, path);
-      if (!told || isUnseen || liesOutside(path)) paths.add(location);
+      if (!told || isUnseen || liesOutside(path)) note(path, index);
     }
     const theirs = new Set(others);
-    for (const path of told ?? []) if (!theirs.has(path)) changed.set(path, startedAt);
+    for (const path of told ?? []) if (!theirs.has(path)) note(path, index, startedAt);
   }
-  const unknown = [...paths].map((path): [string, number] => [repositoryPath(root, path), 0]);
-  return new Map([...unknown, ...changed]);
+  return changed;
 }
 
 /** The next snapshot from before a turn. */

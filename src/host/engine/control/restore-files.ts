@@ -46,7 +46,7 @@ function workTimes({ all, paths, present, ahead, cwd, checkpoint }: FoundCheckpo
         const isMeant = wentOn && (path === undefined || written[index]?.has(path));
         return isMeant ? [endCommit ?? startAfter(all, index) ?? present?.tree ?? ""] : [];
       }),
-    lastBegun: (path) => (paths.get(path) ?? 0) + ahead,
+    lastBegun: (path) => (paths.get(path)?.lastBegun ?? 0) + ahead,
   };
 }
 

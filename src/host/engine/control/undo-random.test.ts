@@ -118,10 +118,13 @@ test.each([1, 2, 3])("an undo takes the agent's work back and nobody else's (%i)
     for (const name of FILES) {
       const isWritten = since.some(({ written }) => written.has(name));
       // The person changed it during a command, which may have written it too.
-      const mayBe = since.some(({ ranCommand, mine }) => ranCommand && mine.has(name));
+      const mayBeIn = ({ ranCommand, mine }: Remembered) => ranCommand && mine.has(name);
+      const mayBe = since.some(mayBeIn);
       const isDeletedByMe = now[name] === undefined && !isWritten;
       if (!isDeletedByMe || !mayBe) {
-        const wanted = isWritten || mayBe ? since[0]?.before[name] : now[name];
+        // What the person had done before the agent got to the file stays.
+        const first = since.find((turn) => turn.written.has(name) || mayBeIn(turn));
+        const wanted = first ? first.before[name] : now[name];
         expect(after[name], `${name} after ${told}`).toBe(wanted);
       }
       const isLost = now[name]?.startsWith("mine") && after[name] !== now[name];

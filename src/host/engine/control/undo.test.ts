@@ -104,6 +104,33 @@ test("files that somebody else has changed since are named", async () => {
   expect((await host.agent.planTurnRestore(id, 0)).changedSince).toEqual(["read.me", "shared.txt"]);
 });
 
+test("what the person wrote between requests is back after an undo of both, unless the agent had been there before", async () => {
+  // Git then stores this file's line ends as they are.
+  git("config", "core.autocrlf", "input");
+  host.write("shared.txt", "old\n");
+  const id = await runs("echo 1 > made.txt; echo 1 >> shared.txt");
+  await host.agent.planTurnRestore(id, 0);
+  for (const name of ["notes.md", "gone.md", "shared.txt"]) host.write(name, "mine\r\n");
+  await runs("mv notes.md chapter.md; sed -i s/mine/1/ chapter.md shared.txt; rm gone.md", id, 1);
+  const preview = await host.agent.planTurnRestore(id, 0);
+  expect(preview.changedSince).toEqual(["shared.txt"]);
+  const { restored, deleted } = await host.agent.restoreTurn(id, 0, preview.asOf);
+  expect([restored.sort(), deleted.sort()]).toEqual([
+    ["gone.md", "notes.md", "shared.txt"],
+    ["chapter.md", "made.txt"],
+  ]);
+  expect(restored.map((name) => host.read(name))).toEqual(["mine\r\n", "mine\r\n", "old\n"]);
+});
+
+test("what the person wrote between requests is named when it can't come back, since git's rules have changed", async () => {
+  const id = await runs("echo 1 > made.txt");
+  await host.agent.planTurnRestore(id, 0);
+  host.write(".gitattributes", "*.md text\n");
+  host.write("notes.md", "mine\n");
+  await runs("echo 1 >> notes.md", id, 1);
+  expect((await host.agent.planTurnRestore(id, 0)).changedSince).toEqual(["notes.md"]);
+});
+
 test("what was written in a repository within this one is named as left as it is", async () => {
   git("init", "--quiet", "library");
   host.write("library/b.txt", "old\n");
