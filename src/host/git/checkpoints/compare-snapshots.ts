@@ -7,10 +7,10 @@ import { heldPaths, names } from "./git-paths.ts";
 import { looseTree } from "./loose-objects.ts";
 import { CAPTURE_TIMEOUT_MS, commitWorkingTree, type WorkingTree } from "./working-tree.ts";
 
-/** Stores the present working tree. */
+/** Stores the present working tree, for an undo. */
 export async function presentTree(repoRoot: string): Promise<WorkingTree | null> {
   const repository = await repositoryFolders(repoRoot);
-  return repository && commitWorkingTree(repository, "vorq checkpoint");
+  return repository && commitWorkingTree(repository, "vorq checkpoint", true);
 }
 
 /** Two commits or trees. */

@@ -72,6 +72,8 @@ const newFilesLimit = ({ gitDir }: RepositoryFolders) => MAX_NEW_BYTES / 4 ** (s
 export async function commitWorkingTree(
   repository: RepositoryFolders,
   message: string,
+  /** The person waits for it, so it gets all the time. */
+  isAskedFor = false,
 ): Promise<WorkingTree | null> {
   const { root, gitDir, commonGitDir } = repository;
   const index = join(gitDir, `vorq-checkpoint-${randomUUID()}.index`);
@@ -96,7 +98,7 @@ export async function commitWorkingTree(
     const quiet = [...settings.flatMap((setting) => ["-c", setting]), ...args];
     const own = { GIT_LFS_SKIP_SMUDGE: "1", GIT_INDEX_FILE: index, ...environment };
     const began = Date.now();
-    const share = 2 ** ((slowBefore % SLOW_UNTIL_RETRY) + slowCommands);
+    const share = 2 ** ((isAskedFor ? 0 : slowBefore % SLOW_UNTIL_RETRY) + slowCommands);
     const timeoutMs = Math.max(SHORTEST_TIMEOUT_MS, CAPTURE_TIMEOUT_MS / share);
     const result = await runGit(quiet, root, { ...options, timeoutMs, environment: own });
     if (result.timedOut) {
