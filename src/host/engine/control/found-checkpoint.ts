@@ -12,7 +12,7 @@ import type { Engine } from "../state/engine.ts";
 import { driveClock } from "../turn/drive-clock.ts";
 import { liesOutside, realLocation, repositoryPath } from "../turn/tool-paths.ts";
 
-/** The files, as full paths, that the recorded turn or a later one changed. */
+/** The files, as full paths, that the recorded turn or a later one has changed and not taken back. */
 export async function changedSinceTurn(
   { registry, turns }: Engine,
   sessionId: string,
@@ -21,7 +21,9 @@ export async function changedSinceTurn(
   const cwd = registry.getEntry(sessionId)?.cwd ?? "";
   const repository = await repositoryOfSession(cwd);
   if (!repository) return [];
-  const since = [...turns.read(sessionId)].flatMap(([turn, record]) => (turn < recordedTurn ? [] : [record]));
+  const since = [...turns.read(sessionId)].flatMap(([turn, record]) =>
+    turn < recordedTurn || record.undone ? [] : [record],
+  );
   const paths = await changedPaths(repository.root, cwd, await knownStretches(repository.root, since), null);
   return [...paths.keys()].map((path) => resolve(repository.root, path));
 }

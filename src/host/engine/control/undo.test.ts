@@ -520,6 +520,16 @@ test("a replaced turn's files go when one goes back further", async () => {
   ]);
 });
 
+test("what one has written before a request is theirs when that went back with its files and was sent anew", async () => {
+  const id = await runs("echo 1 > a.txt");
+  await host.agent.planTurnRestore(id, 0);
+  host.write("notes.md", "mine\n");
+  await runs("rm notes.md", id, 1);
+  const { sessionId = "" } = await host.agent.rewindTurn(id, 1, true);
+  await runs("rm notes.md", sessionId, 1);
+  expect((await host.agent.restoreTurn(sessionId, 0)).restored).toEqual(["notes.md"]);
+});
+
 test("a file that the turn had git ignore, and deleted", async () => {
   host.write(".env", "KEY=the only copy\n");
   const id = await runs("echo .env >> .gitignore; rm .env");
