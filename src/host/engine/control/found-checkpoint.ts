@@ -1,4 +1,5 @@
 import { resolve } from "node:path";
+import { t } from "../../../shared/language/ui-language.ts";
 import type { CapturedCheckpoint } from "../../git/checkpoints/checkpoint-capture.ts";
 import { changedBetween, isKnown, type Pair, presentTree } from "../../git/checkpoints/compare-snapshots.ts";
 import { ignoredPaths, liesInOtherRepository } from "../../git/checkpoints/git-paths.ts";
@@ -102,6 +103,16 @@ export async function findCheckpoint(
   const { ahead } = await driveClock(root).catch(() => ({ ahead: 0 }));
   const present = await presentTree(root);
   const done = await knownStretches(root, records.values());
+  const isUnknown = ({ commit: start, endCommit }: TurnRecord, place: number) =>
+    start !== undefined && !(endCommit ?? startAfter(done, place));
+  if (!present && done.some(isUnknown)) {
+    throw new Error(
+      t(
+        "Não foi possível saber o que mudou desde este pedido. Tente de novo.",
+        "Couldn't find out what has changed since this request. Try again.",
+      ),
+    );
+  }
   const paths = await changedPaths(root, cwd, done, present);
   // What others have changed before the work got to the file is not the work's, so it stays.
   const starts = done.map((work) => work.commit);

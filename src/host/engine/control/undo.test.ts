@@ -280,6 +280,16 @@ test.skipIf(process.platform === "win32")(
   },
 );
 
+test.skipIf(process.platform === "win32")(
+  "nothing is undone as long as nobody knows what the request has changed",
+  async () => {
+    // As on a slow drive.
+    beforeGit("write-tree", "[ ! -e made.txt ] || exit 1");
+    const id = await runs("touch made.txt unknown.txt");
+    await expect(host.agent.planTurnRestore(id, 0)).rejects.toThrow();
+  },
+);
+
 test("a file outside of the repository that the agent has changed is named as left as it is", async () => {
   const notes = join(host.root, "notes.txt");
   writeFileSync(notes, "mine\n");
