@@ -1,4 +1,5 @@
 // Shows the workbench page in a browser, on a recording in place of the host.
+import { randomUUID } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { join } from "node:path";
 import { pageOptions, workbenchPage } from "./page-build.mjs";
@@ -33,13 +34,28 @@ export async function startBrowser({ headless = true } = {}) {
   });
 }
 
+/** What puts the present recording into a page, and takes it away again. */
+const recorders = new WeakMap();
+
 /**
  * Shows the page built in `folder`. `recording` names the area's folder and what its recording.ts exports, as in
- * "code/running". The document, its content policy and its storage are the product's own.
+ * "code/running". The document, its content policy and its storage are the product's own. A page that is open already
+ * begins anew, which costs the browser far less than another one.
  */
 export async function openPage(browser, folder, recording, view = {}) {
   const { width = 1360, height = 900, dark = false, language = "pt-BR" } = view;
-  const context = await browser.newContext({ viewport: { width, height } });
+  const page = browser.contexts()[0]?.pages()[0] ?? (await emptyPage(browser, folder));
+  await recorders.get(page)?.dispose();
+  recorders.set(page, await page.addInitScript(await recordedBridge(recording, { dark, language })));
+  await page.setViewportSize({ width, height });
+  // The pointer leaves the page.
+  await page.mouse.move(-1, -1);
+  await page.goto(ADDRESS);
+  return page;
+}
+
+async function emptyPage(browser, folder) {
+  const context = await browser.newContext();
   context.setDefaultTimeout(PAGE_LIMIT_MS);
   await context.route(`${ADDRESS}**`, async (route) => {
     const name = new URL(route.request().url()).pathname.slice(1) || "index.html";
@@ -47,15 +63,13 @@ export async function openPage(browser, folder, recording, view = {}) {
     if (body === null) await route.fulfill({ status: 404, body: "" });
     else await route.fulfill({ body, contentType: TYPES[name.split(".").at(-1)] ?? "text/plain" });
   });
-  await context.addInitScript(await recordedBridge(recording, { dark, language }));
-  const page = await context.newPage();
-  await page.goto(ADDRESS);
-  return page;
+  return context.newPage();
 }
 
 /** The script that puts `vorq` into the page before the page's own scripts run. */
 async function recordedBridge(recording, { dark, language }) {
   const { build } = await import("esbuild");
+  const opened = randomUUID();
   const [area, name] = [recording.slice(0, recording.lastIndexOf("/")), recording.split("/").at(-1)];
   const { outputFiles } = await build({
     ...pageOptions(),
@@ -65,6 +79,12 @@ async function recordedBridge(recording, { dark, language }) {
       contents: `
         import { ${name} as recording } from "./areas/${area}/recording.ts";
         import { playRecording } from "./host/play-recording.ts";
+        // A reload finds again what the page has kept, another recording finds nothing.
+        if (localStorage.opened !== "${opened}") {
+          localStorage.clear();
+          sessionStorage.clear();
+          localStorage.opened = "${opened}";
+        }
         const texts = Object.entries(recording.kept ?? {}).map(([name, value]) => [name, JSON.stringify(value)]);
         const kept = { ...JSON.parse(localStorage.kept ?? "{}"), ...Object.fromEntries(texts) };
         globalThis.vorq = playRecording({

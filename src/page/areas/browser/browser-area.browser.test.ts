@@ -20,7 +20,6 @@ test("sign-ins come only after a clear question, and a failure is told in one se
   await page.getByRole("alert").filter({ hasText: "O Chrome está aberto." }).waitFor();
   await page.getByRole("button", { name: "Cancelar" }).click();
   await page.getByRole("button", { name: /^entregas\.example\/tabela/ }).waitFor();
-  await page.context().close();
 });
 
 test("a page makes room for what opens over it, and comes back", async () => {
@@ -34,7 +33,6 @@ test("a page makes room for what opens over it, and comes back", async () => {
   await expect.poll(isVisible).toBe(true);
   await page.getByRole("button", { name: "Assumir" }).click();
   await page.locator(".holder").getByText("Você está no controle").waitFor();
-  await page.context().close();
 });
 
 test("when no page can be opened any more, those of other sessions can be closed", async () => {
@@ -42,5 +40,4 @@ test("when no page can be opened any more, those of other sessions can be closed
   await page.getByRole("button", { name: /^Tabela 12 \S/ }).waitFor();
   await page.getByRole("button", { name: "Fechar Tabela 3" }).click();
   await page.getByText("Nenhuma página aberta").waitFor();
-  await page.context().close();
 });

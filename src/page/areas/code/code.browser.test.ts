@@ -39,7 +39,6 @@ test("a session begins with the keyboard alone and shows its answer", async () =
     { cwd: "/home/ana/projetos/bancada", prompt: "Corrija @src/atalhos.ts agora", permissionMode: "auto" },
   ]);
   expect(await page.getByRole("textbox", { name: "Mensagem para o agente" }).inputValue()).toBe("");
-  await page.context().close();
 });
 
 test("Enter takes the name that was typed, not what the list still shows for its first letters", async () => {
@@ -54,7 +53,6 @@ test("Enter takes the name that was typed, not what the list still shows for its
     element.dispatchEvent(new KeyboardEvent("keydown", { key: "Enter", bubbles: true, cancelable: true }));
   });
   await expect.poll(() => field.inputValue()).toBe("Leia @src/menu.ts ");
-  await page.context().close();
 });
 
 test("what dictation says covers the console's buttons, not the other way round", async () => {
@@ -64,7 +62,6 @@ test("what dictation says covers the console's buttons, not the other way round"
   await speaking.getByRole("alert").waitFor();
   await speaking.getByRole("button", { name: "Fechar" }).click({ timeout: 3000 });
   await speaking.waitFor({ state: "detached" });
-  await page.context().close();
 });
 
 test("what was just typed is kept before a chord can close the window", async () => {
@@ -73,7 +70,7 @@ test("what was just typed is kept before a chord can close the window", async ()
   await page.keyboard.type("Corrija");
   await page.keyboard.down("Alt");
   expect(await page.evaluate("JSON.stringify(localStorage)")).toContain("Corrija");
-  await page.context().close();
+  await page.keyboard.up("Alt");
 });
 
 test("consent is given on purpose: a card takes no focus and no click in its first moment", async () => {
@@ -100,7 +97,6 @@ test("consent is given on purpose: a card takes no focus and no click in its fir
   })`);
   expect(await sent(page, "permission/reply")).toEqual(answered);
   expect(await focused(page)).toBe("Mensagem para o agente");
-  await page.context().close();
 });
 
 test("several questions are answered one by one, with a look at another session, and sent together", async () => {
@@ -122,7 +118,6 @@ test("several questions are answered one by one, with a look at another session,
   expect(await sent(page, "question/reply")).toEqual([
     { sessionId: "s2", requestID: "q1", answers: [["ISO"], ["Total", "Imposto"]] },
   ]);
-  await page.context().close();
 });
 
 test("an answer isn't gone when it can't be delivered, nor when its question ends while another one waits", async () => {
@@ -153,7 +148,6 @@ test("an answer isn't gone when it can't be delivered, nor when its question end
   await page.getByRole("group", { name: "E o fuso?" }).waitFor();
   const field = page.getByRole("textbox", { name: "Mensagem para o agente" });
   await expect.poll(() => field.inputValue()).toBe("ISO");
-  await page.context().close();
 });
 
 test("who passes over one of several questions still answers the others", async () => {
@@ -167,7 +161,6 @@ test("who passes over one of several questions still answers the others", async 
   expect(await sent(page, "question/reply")).toMatchObject([
     { answers: [["Pulei esta pergunta."], ["Total"]] },
   ]);
-  await page.context().close();
 });
 
 test("what was being written, and where, is there again after a reload", async () => {
@@ -184,7 +177,6 @@ test("what was being written, and where, is there again after a reload", async (
     "ainda não enviado",
   );
   expect((await sent(page, "app/shell/visible")).at(-1)).toEqual({ sessionIds: ["s5"] });
-  await page.context().close();
 });
 
 test("an earlier request that is written anew stays so elsewhere and after a reload, until one cancels", async () => {
@@ -212,7 +204,6 @@ test("an earlier request that is written anew stays so elsewhere and after a rel
   await open();
   await strip.getByRole("heading", { name: before }).waitFor();
   expect(await field.count()).toBe(0);
-  await page.context().close();
 });
 
 test("a request waits for its files, and stays when one cannot be taken", async () => {
@@ -238,7 +229,6 @@ test("a request waits for its files, and stays when one cannot be taken", async 
     .toEqual([
       'Veja\n\nVORQ_CODE_ATTACHMENTS_V1\n- /home/ana/.estado/attachments/s/tela.png (160x104) "tela.png"',
     ]);
-  await page.context().close();
 });
 
 test("whatever the agent says, the page goes on, and what waits for an answer stays in sight", async () => {
@@ -257,7 +247,6 @@ test("whatever the agent says, the page goes on, and what waits for an answer st
   const console = page.getByRole("textbox", { name: "Mensagem para o agente" });
   const { y = 0, height = 0 } = (await console.boundingBox()) ?? {};
   expect(y + height).toBeLessThan(600);
-  await page.context().close();
 });
 
 test("a failed step opens alone, and a missing connector leads to the connectors", async () => {
@@ -286,7 +275,6 @@ test("a failed step opens alone, and a missing connector leads to the connectors
   expect(await read.count()).toBe(0);
   await page.getByRole("button", { name: "Ver conectores" }).click();
   await page.getByRole("heading", { name: "Conectores" }).waitFor();
-  await page.context().close();
 });
 
 test("a second approval is told to a screen reader too, though it is for the same command", async () => {
@@ -309,7 +297,6 @@ test("a second approval is told to a screen reader too, though it is for the sam
     await ask(id, before);
     await expect.poll(() => page.evaluate("told")).toBe("Aguardando sua aprovação: npm test");
   }
-  await page.context().close();
 });
 
 test("a session is found without accents and filed away from its menu", async () => {
@@ -324,7 +311,6 @@ test("a session is found without accents and filed away from its menu", async ()
     .getByRole("button", { name: /Relatório/ })
     .click({ button: "right" });
   await expect.poll(() => sent(page, "sessions/setArchived")).toEqual([{ sessionId: "s9", archived: true }]);
-  await page.context().close();
 });
 
 test("what stands beside a session opens from the menu and from the palette, wherever one is", async () => {
@@ -345,7 +331,6 @@ test("what stands beside a session opens from the menu and from the palette, whe
   await page.getByRole("heading", { name: "Geral" }).waitFor();
   await page.evaluate(`vorq.play.tell({ kind: "intent", intent: { kind: "toggleBrowser" } })`);
   await page.getByRole("complementary", { name: "Navegador" }).waitFor();
-  await page.context().close();
 });
 
 test("conversations stand side by side, and the keyboard goes from one to the next", async () => {
@@ -370,7 +355,6 @@ test("conversations stand side by side, and the keyboard goes from one to the ne
   await second.waitFor();
   await page.keyboard.press("Control+Shift+W");
   await expect.poll(() => second.count()).toBe(0);
-  await page.context().close();
 });
 
 test("the palette and a new session also lead to the pane beside", async () => {
@@ -404,7 +388,6 @@ test("the side panel goes with the session", async () => {
   await page.getByRole("button", { name: "Medir a leitura" }).click();
   await page.getByRole("heading", { name: "Medir a leitura" }).waitFor();
   await changed.waitFor();
-  await page.context().close();
 });
 
 test("a press in the other pane counts although the side panel comes back with it", async () => {
@@ -420,7 +403,6 @@ test("a press in the other pane counts although the side panel comes back with i
   await page.mouse.up();
   await expect.poll(() => other.count()).toBe(0);
   await page.getByRole("heading", { name: "Onde o agente vai trabalhar?" }).waitFor();
-  await page.context().close();
 });
 
 test("a push never comes under the pointer that has just committed", async () => {
@@ -434,7 +416,6 @@ test("a push never comes under the pointer that has just committed", async () =>
   await all.uncheck();
   await page.getByRole("button", { name: "Commit", exact: true }).waitFor();
   expect(await push.boundingBox()).toEqual(before);
-  await page.context().close();
 });
 
 test("a message that is written for the person takes no word of theirs away for good", async () => {
@@ -446,7 +427,6 @@ test("a message that is written for the person takes no word of theirs away for 
   await expect.poll(() => message.inputValue()).toBe("refactor(state): store records as JSON");
   await message.press("Control+z");
   expect(await message.inputValue()).toBe("my own words");
-  await page.context().close();
 });
 
 test("the sidebar comes back whatever took its place, and its button covers no title", async () => {
@@ -461,7 +441,6 @@ test("the sidebar comes back whatever took its place, and its button covers no t
   const button = await page.getByRole("button", { name: "Mostrar a barra lateral" }).boundingBox();
   const text = await title.boundingBox();
   expect(text?.x).toBeGreaterThanOrEqual((button?.x ?? 0) + (button?.width ?? 0));
-  await page.context().close();
 });
 
 test("that a session waits is told wherever its row is out of sight", async () => {
@@ -480,7 +459,6 @@ test("that a session waits is told wherever its row is out of sight", async () =
   await page.getByRole("button", { name: /Nova sessão/ }).click();
   await page.keyboard.press("Control+b");
   await told.waitFor({ state: "attached" });
-  await page.context().close();
 });
 
 test("a search finds what is there before the host has sent the outputs of old steps, and then those too", async () => {
@@ -494,7 +472,6 @@ test("a search finds what is there before the host has sent the outputs of old s
   await page.keyboard.press("Enter");
   const found = () => page.evaluate<string>(`String([...(CSS.highlights.get("found-place") ?? [])][0])`);
   await expect.poll(found).toBe("preço".normalize("NFD"));
-  await page.context().close();
 });
 
 test("another session does not lose the reading place, not even far up in a long one", async () => {
@@ -524,7 +501,6 @@ test("another session does not lose the reading place, not even far up in a long
   await page.keyboard.press("Control+[");
   await timeline.waitFor();
   await expect.poll(place).toEqual([before[0], expect.closeTo(before[1], -1)]);
-  await page.context().close();
 });
 
 test("the keyboard comes into the conversation where one reads, not where it was last time", async () => {
@@ -545,7 +521,6 @@ test("the keyboard comes into the conversation where one reads, not where it was
   await page.keyboard.press("Shift+F6");
   expect(await page.locator(":focus").evaluate((stop) => stop.closest(".timeline") !== null)).toBe(true);
   expect(await below()).toBe(0);
-  await page.context().close();
 });
 
 test("Enter sends after a choice, ends a renaming once, and a number behind # stays a number", async () => {
@@ -568,7 +543,6 @@ test("Enter sends after a choice, ends a renaming once, and a number behind # st
   await page.keyboard.press("Enter");
   expect(await sent(page, "app/sessions/rename")).toEqual([{ sessionId: "s5", name: "Outro nome" }]);
   await expect.poll(async () => (await sent(page, "agent/start")).length).toBe(2);
-  await page.context().close();
 });
 
 test("in a low window nothing moves when the console gets the keyboard or loses it", async () => {
@@ -577,5 +551,4 @@ test("in a low window nothing moves when the console gets the keyboard or loses 
   const focusedY = (await allow.boundingBox())?.y;
   await page.getByRole("textbox", { name: "Mensagem para o agente" }).blur();
   expect((await allow.boundingBox())?.y).toBe(focusedY);
-  await page.context().close();
 });

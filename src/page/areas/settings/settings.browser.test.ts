@@ -23,7 +23,6 @@ test("a new language and new colours show at once, everywhere", async () => {
   expect(await page.locator("html").getAttribute("lang")).toBe("en");
   await page.getByRole("radio", { name: "Dark" }).check({ force: true });
   await expect.poll(() => page.locator("html").getAttribute("data-theme")).toBe("dark");
-  await page.context().close();
 });
 
 test("the keyboard comes back to the console, from the settings and after an action of the palette", async () => {
@@ -40,7 +39,6 @@ test("the keyboard comes back to the console, from the settings and after an act
   await page.keyboard.type("tema");
   await page.keyboard.press("Enter");
   await expect.poll(isWriting).toBe(true);
-  await page.context().close();
 });
 
 test("the entry of the open page leads back to its beginning, and what was written there stays", async () => {
@@ -53,7 +51,6 @@ test("the entry of the open page leads back to its beginning, and what was writt
   await page.getByRole("button", { name: "Adicionar conector" }).click();
   await page.getByRole("button", { name: "Por endereço ou comando" }).click();
   expect(await page.getByRole("textbox", { name: "Nome" }).inputValue()).toBe("horta");
-  await page.context().close();
 });
 
 test("what has the keyboard may go away: it goes on at the next thing, or back to the console", async () => {
@@ -71,13 +68,11 @@ test("what has the keyboard may go away: it goes on at the next thing, or back t
   await first.focus();
   await page.keyboard.press("Enter");
   await expect.poll(focused).toBe(second);
-  await page.context().close();
 
   const session = await openPage(browser, folder, "browser/atWork");
   await session.getByRole("button", { name: "Fechar o painel lateral" }).focus();
   await session.keyboard.press("Enter");
   await expect.poll(() => session.evaluate("document.activeElement.matches('[data-console]')")).toBe(true);
-  await session.context().close();
 });
 
 test("a model of one's own is added and kept as it was written", async () => {
@@ -99,7 +94,6 @@ test("a model of one's own is added and kept as it was written", async () => {
   await page.getByText("couve-3b · http://localhost:9090/v1").waitFor();
   await page.getByRole("main").getByRole("button", { name: "Editar" }).last().click();
   await page.getByRole("button", { name: "Raciocínio: alto" }).waitFor();
-  await page.context().close();
 });
 
 test("new sessions go back to the account's model when that of one's own is deleted", async () => {
@@ -110,7 +104,6 @@ test("new sessions go back to the account's model when that of one's own is dele
   await page.getByRole("dialog").getByRole("button", { name: "Excluir" }).click();
   await page.getByRole("button", { name: "Voltar para Código" }).click();
   await page.getByRole("button", { name: "Modelo padrão" }).waitFor();
-  await page.context().close();
 });
 
 test("without a credential the page begins with the sign-in, and goes on to work after it", async () => {
@@ -122,7 +115,6 @@ test("without a credential the page begins with the sign-in, and goes on to work
   await page.getByText("WXYZ-1234").waitFor();
   await page.getByRole("button", { name: "Abrir a página de novo" }).click();
   await page.getByRole("radiogroup", { name: "Onde o agente vai trabalhar?" }).waitFor();
-  await page.context().close();
 });
 
 test("a test of the connection and a key are for the server whose address stands there, saved or not", async () => {
@@ -141,7 +133,6 @@ test("a test of the connection and a key are for the server whose address stands
       { baseUrl: "https://other.example/llm" },
       { apiKey: "key", baseUrl: "https://other.example/llm" },
     ]);
-  await page.context().close();
 });
 
 test("signing out by the menu takes no API key away without a question", async () => {
@@ -150,7 +141,6 @@ test("signing out by the menu takes no API key away without a question", async (
   await page.getByRole("button", { name: "Remover a chave" }).waitFor();
   await page.getByRole("button", { name: "Entrar com sua conta" }).waitFor();
   expect(await page.evaluate(`vorq.calls.some(({ method }) => method === "app/auth/signOut")`)).toBe(false);
-  await page.context().close();
 });
 
 test("a refused sign-in says so, also to whoever works on with an API key", async () => {
@@ -161,7 +151,6 @@ test("a refused sign-in says so, also to whoever works on with an API key", asyn
     `vorq.play.tell(${JSON.stringify({ kind: "auth", state: { ...AT_REST, ...refused } })})`,
   );
   await page.getByRole("alert").filter({ hasText: refused.error }).waitFor();
-  await page.context().close();
 });
 
 test("a shortcut becomes another one, unless that is taken", async () => {
@@ -179,7 +168,6 @@ test("a shortcut becomes another one, unless that is taken", async () => {
   await page.getByRole("button", { name: "Ctrl ⇧ Y: mudar o atalho de “Voltar”" }).waitFor();
   await page.keyboard.press("Control+Shift+y");
   await page.getByRole("heading", { name: "Geral", level: 1 }).waitFor();
-  await page.context().close();
 });
 
 test("a preference of the project is written, changed and taken away", async () => {
@@ -196,7 +184,6 @@ test("a preference of the project is written, changed and taken away", async () 
   await page.getByRole("listitem").getByRole("button", { name: "Salvar" }).click();
   await page.getByRole("button", { name: "Excluir: Prefira listas." }).click();
   await expect.poll(() => page.getByText("Prefira listas.").count()).toBe(0);
-  await page.context().close();
 });
 
 test("a form takes no text while it is being saved: it would be gone with the form", async () => {
@@ -209,7 +196,6 @@ test("a form takes no text while it is being saved: it would be gone with the fo
   expect(await script.inputValue()).toBe("");
   await page.evaluate("save()");
   await page.getByRole("heading", { name: "Ambientes" }).waitFor();
-  await page.context().close();
 });
 
 test("a subagent that is being written is there again after a look elsewhere and a reload", async () => {
@@ -234,7 +220,6 @@ test("a subagent that is being written is there again after a look elsewhere and
   await page.getByRole("button", { name: "Cancelar" }).click();
   await begin();
   expect(await instructions.inputValue()).toBe("");
-  await page.context().close();
 });
 
 test("the memory comes as soon as the account is confirmed", async () => {
@@ -244,7 +229,6 @@ test("the memory comes as soon as the account is confirmed", async () => {
     `vorq.play.tell(${JSON.stringify({ kind: "auth", state: { ...AT_REST, revision: 9 } })})`,
   );
   await page.getByRole("textbox", { name: "Nova preferência" }).waitFor();
-  await page.context().close();
 });
 
 test("a preference that is written while another window writes one is kept at the second try", async () => {
@@ -256,7 +240,6 @@ test("a preference that is written while another window writes one is kept at th
   await page.getByRole("button", { name: "Salvar" }).click();
   await page.getByRole("listitem").filter({ hasText: "Respostas curtas." }).waitFor();
   expect(await page.getByRole("textbox", { name: "Nova preferência" }).inputValue()).toBe("");
-  await page.context().close();
 });
 
 test("a recorded run shows what took the time, and leads back to its row", async () => {
@@ -269,7 +252,6 @@ test("a recorded run shows what took the time, and leads back to its row", async
   await page.keyboard.press("Escape");
   await page.getByRole("heading", { name: "Execuções gravadas" }).waitFor();
   expect(await page.evaluate("document.activeElement.ariaLabel")).toMatch(/^Frete some com um item só, /);
-  await page.context().close();
 });
 
 test("what the system tells and where links open is chosen at once", async () => {
@@ -288,7 +270,6 @@ test("what the system tells and where links open is chosen at once", async () =>
       { questionNotifications: false },
       { webLinkDestination: "built-in" },
     ]);
-  await page.context().close();
 });
 
 test("usage tells what is left of each budget and what each model cost", async () => {
@@ -296,7 +277,6 @@ test("usage tells what is left of each budget and what each model cost", async (
   await page.getByRole("button", { name: "Uso e orçamento" }).click();
   await page.getByText(/^Bloqueado: 120,00 de 120,00/).waitFor();
   await page.getByRole("row", { name: /^sonda-3-grande .*31,86/ }).waitFor();
-  await page.context().close();
 });
 
 test("a new version is told at the foot of the sidebar, and installed from there", async () => {
@@ -305,5 +285,4 @@ test("a new version is told at the foot of the sidebar, and installed from there
   await page.getByRole("button", { name: /0\.4\.0/ }).click();
   await page.getByRole("button", { name: "Atualizar e reiniciar" }).click();
   await page.getByText("Baixando a versão 0.4.0").waitFor();
-  await page.context().close();
 });
