@@ -1,12 +1,14 @@
 // Shows the workbench page in a browser, on a recording in place of the host.
-import { randomUUID } from "node:crypto";
+import { createHash, randomUUID } from "node:crypto";
+import { once } from "node:events";
 import { readFile } from "node:fs/promises";
+import { createServer } from "node:http";
 import { join } from "node:path";
 import { pageOptions, workbenchPage } from "./page-build.mjs";
 import { BROWSERS, findProgram, root } from "./setup.mjs";
 
 /** Where the shell layer shows the page too: a name that never leaves this computer. */
-const ADDRESS = "http://workbench.localhost/";
+const HOST = "workbench.localhost";
 const TYPES = { html: "text/html", js: "text/javascript", css: "text/css" };
 
 /** How long a test waits for one thing on a page: on a busy machine much takes ten times as long. */
@@ -34,7 +36,9 @@ export async function startBrowser({ headless = true } = {}) {
   });
 }
 
-/** What puts the present recording into a page, and takes it away again. */
+/** Where each browser finds the page. */
+const addresses = new WeakMap();
+/** What puts the present recording into each page, and takes it away again. */
 const recorders = new WeakMap();
 
 /**
@@ -44,32 +48,42 @@ const recorders = new WeakMap();
  */
 export async function openPage(browser, folder, recording, view = {}) {
   const { width = 1360, height = 900, dark = false, language = "pt-BR" } = view;
-  const page = browser.contexts()[0]?.pages()[0] ?? (await emptyPage(browser, folder));
+  if (!addresses.has(browser)) addresses.set(browser, await servePage(browser, folder));
+  const page = browser.contexts()[0]?.pages()[0] ?? (await browser.newPage());
+  page.setDefaultTimeout(PAGE_LIMIT_MS);
   await recorders.get(page)?.dispose();
   recorders.set(page, await page.addInitScript(await recordedBridge(recording, { dark, language })));
   await page.setViewportSize({ width, height });
   // The pointer leaves the page.
   await page.mouse.move(-1, -1);
-  await page.goto(ADDRESS);
+  await page.goto(addresses.get(browser));
   return page;
 }
 
-async function emptyPage(browser, folder) {
-  const context = await browser.newContext();
-  context.setDefaultTimeout(PAGE_LIMIT_MS);
-  await context.route(`${ADDRESS}**`, async (route) => {
-    const name = new URL(route.request().url()).pathname.slice(1) || "index.html";
-    const body = await readFile(join(folder, name)).catch(() => null);
-    if (body === null) await route.fulfill({ status: 404, body: "" });
-    else await route.fulfill({ body, contentType: TYPES[name.split(".").at(-1)] ?? "text/plain" });
+/** Serves the built files until the browser closes, and answers their address. */
+async function servePage(browser, folder) {
+  const server = createServer(async ({ url, headers }, reply) => {
+    const file = join(folder, new URL(url, `http://${HOST}`).pathname.slice(1) || "index.html");
+    const body = await readFile(file).catch(() => null);
+    if (body === null) return reply.writeHead(404).end();
+    // The browser goes on using the compiled code of an unchanged script.
+    const etag = `"${createHash("sha256").update(body).digest("hex")}"`;
+    if (headers["if-none-match"] === etag) return reply.writeHead(304).end();
+    const type = TYPES[file.split(".").at(-1)] ?? "text/plain";
+    return reply.writeHead(200, { "content-type": type, "cache-control": "no-cache", etag }).end(body);
   });
-  return context.newPage();
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  browser.once("disconnected", () => {
+    server.close();
+    server.closeAllConnections();
+  });
+  return `http://${HOST}:${server.address().port}/`;
 }
 
 /** The script that puts `vorq` into the page before the page's own scripts run. */
 async function recordedBridge(recording, { dark, language }) {
   const { build } = await import("esbuild");
-  const opened = randomUUID();
+  const id = randomUUID();
   const [area, name] = [recording.slice(0, recording.lastIndexOf("/")), recording.split("/").at(-1)];
   const { outputFiles } = await build({
     ...pageOptions(),
@@ -80,10 +94,10 @@ async function recordedBridge(recording, { dark, language }) {
         import { ${name} as recording } from "./areas/${area}/recording.ts";
         import { playRecording } from "./host/play-recording.ts";
         // A reload finds again what the page has kept, another recording finds nothing.
-        if (localStorage.opened !== "${opened}") {
+        if (localStorage.recording !== "${id}") {
           localStorage.clear();
           sessionStorage.clear();
-          localStorage.opened = "${opened}";
+          localStorage.recording = "${id}";
         }
         const texts = Object.entries(recording.kept ?? {}).map(([name, value]) => [name, JSON.stringify(value)]);
         const kept = { ...JSON.parse(localStorage.kept ?? "{}"), ...Object.fromEntries(texts) };

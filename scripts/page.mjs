@@ -60,7 +60,6 @@ async function look() {
         const name = `${recording.replaceAll("/", "-")}-${size.width}-${dark ? "dark" : "light"}.png`;
         await page.screenshot({ path: join(root, "test-pictures", name) });
         console.log(`test-pictures/${name}`);
-        await page.context().close();
       }
     }
   }
