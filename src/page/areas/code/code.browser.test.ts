@@ -377,7 +377,6 @@ test("the palette and a new session also lead to the pane beside", async () => {
   await page.keyboard.press("Control+n");
   await page.keyboard.type("para a nova");
   expect(await writing.inputValue()).toBe("para a nova");
-  await page.context().close();
 });
 
 test("the side panel goes with the session", async () => {
