@@ -3,6 +3,7 @@ import { Agent, createServer, request } from "node:http";
 import { isMainThread, parentPort, Worker } from "node:worker_threads";
 import { apiKeyCredential } from "../src/host/gateway/credential.ts";
 import { listenOnLoopback } from "../src/host/harness/gateway-shim/loopback-port.ts";
+import { rewriteBody } from "../src/host/harness/gateway-shim/request-body.ts";
 import { ensureShim, stopShim } from "../src/host/harness/gateway-shim/shim-server.ts";
 import { setCredentialProvider } from "../src/host/settings/credential-provider.ts";
 import { LineReader } from "../src/host/streams/line-reader.ts";
@@ -30,6 +31,26 @@ export const figures: Figure[] = [
         const direct = await median(301, async () => (await ask(`${gateway}/one`)).first);
         return (await median(301, async () => (await ask(`${shim}/one`)).first)) - direct;
       }),
+  },
+  {
+    // What a request with 15 screenshots costs the host, compared with only reading it as JSON.
+    name: "harness.pictures",
+    goal: "<=0.6",
+    async measure() {
+      const screenshot = {
+        type: "input_image",
+        image_url: `data:image/png;base64,${"iVBORw0K".repeat(60_000)}`,
+      };
+      const input = Array.from({ length: 15 }, () => ({ role: "user", content: [screenshot] }));
+      const bytes = Buffer.from(JSON.stringify({ model: "m", include: [], input }));
+      const ratios: number[] = [];
+      // By turns, so that a busy machine slows both.
+      for (let round = 0; round < 9; round++) {
+        const ours = await medianTime(5, () => rewriteBody(bytes));
+        ratios.push(ours / (await medianTime(5, () => JSON.parse(bytes.toString()))));
+      }
+      return ratios.sort((one, other) => one - other)[4] ?? Number.NaN;
+    },
   },
   {
     name: "harness.frames",

@@ -2,6 +2,8 @@ import { expect, test } from "vitest";
 import { rewriteBody } from "./request-body.ts";
 
 const output = (parts: unknown) => ({ type: "function_call_output", output: parts });
+const picture = (bytes: string) => `data:image/png;base64,${bytes.repeat(20_000)}`;
+const image = (bytes: string) => ({ type: "input_image", image_url: picture(bytes) });
 
 test.each([
   ["earlier reasoning", { input: [{ type: "reasoning" }, { role: "user" }] }, { input: [{ role: "user" }] }],
@@ -13,6 +15,14 @@ test.each([
   ],
   ["no output at all", { input: [output([])] }, { input: [output("")] }],
   ["include", { model: "m", include: null, input: "hi" }, { model: "m", input: "hi" }],
+  [
+    "pictures, also where a text is or speaks of one",
+    {
+      include: null,
+      input: [output([image("é"), image("b")]), output([picture("c"), `{"a":"${picture("d")}"}`])],
+    },
+    { input: [output([image("é"), image("b")]), output(`${picture("c")}\n{"a":"${picture("d")}"}`)] },
+  ],
   [
     "functions without strict",
     { tools: [{ type: "function" }, { type: "function", strict: null }, { type: "web" }] },
