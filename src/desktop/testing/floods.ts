@@ -205,7 +205,7 @@ export const DOORS: Readonly<Record<string, (source: Source) => unknown>> = {
       () => {},
       () => {},
       signal,
-    );
+    ).finally(() => delete process.env.VORQ_HARNESS_BIN);
   },
 };
 
