@@ -97,6 +97,28 @@ test("what was not kept stands in the console again, before what was written mea
   expect(chats.unsent.peek().text.peek()).toBe("");
 });
 
+test("two messages that are sent before the host has answered begin one conversation", async () => {
+  let begun = 0;
+  const sent: unknown[] = [];
+  const { chats } = start({
+    "app/chat/create": () => ({ conversation: { ...created.conversation, id: `c${++begun}` } }),
+    "app/chat/send": ({ id, text }) => {
+      sent.push([id, text]);
+      return { message: message(text, "user", text), answering: `a ${text}` };
+    },
+  });
+  const chat = chats.unsent.peek();
+  const sending = ["first", "second"].map((text) => {
+    chat.text.value = text;
+    return chats.send(chat);
+  });
+  await Promise.all(sending);
+  expect(sent).toEqual([
+    ["c1", "first"],
+    ["c1", "second"],
+  ]);
+});
+
 const image = { id: "door", mime: "image/png", width: 3, height: 2, dataBase64: "AAAA" } as const;
 
 /** Stores pictures as the host does. */

@@ -78,10 +78,18 @@ export function createChats(host: Host, drafts: KeptDrafts, afterFrame = nextFra
     }
   };
 
+  /** Set while the host creates the new conversation: a second message belongs to the same one. */
+  let creating: Promise<string> | undefined;
   /** The conversation's id from the host, which creates it with the first message. */
   const idOf = async (chat: Chat): Promise<string> => {
     const known = chat.id.peek();
     if (known !== null) return known;
+    creating ??= create(chat).finally(() => {
+      creating = undefined;
+    });
+    return creating;
+  };
+  const create = async (chat: Chat): Promise<string> => {
     const { id } = (await host.request("app/chat/create")).conversation;
     opened.set(id, chat);
     batch(() => {
