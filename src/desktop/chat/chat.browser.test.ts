@@ -68,10 +68,12 @@ test("a failure is said where it happened, and the question can be asked again",
 test("a picture goes along and comes back", async () => {
   const { page } = workbench;
   await page.keyboard.press("Control+n");
-  const buffer = Buffer.from(
+  const pixel = Buffer.from(
     "iVBORw0KGgoAAAANSUhEUgAAAAEAAAABCAQAAAC1HAwCAAAAC0lEQVR42mNk+A8AAQUBAScY42YAAAAASUVORK5CYII=",
     "base64",
   );
+  // As large as pictures that come back apart from the messages.
+  const buffer = Buffer.concat([pixel, Buffer.alloc(100_000)]);
   await page.locator("input[type=file]").setInputFiles({ name: "a.png", mimeType: "image/png", buffer });
   await button("Remover Imagem 1").waitFor();
   await workbench.write("O que é isto?");

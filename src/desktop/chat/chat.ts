@@ -9,7 +9,8 @@ import { t } from "../../shared/language/ui-language.ts";
 import { isImageMime } from "../../shared/prompts/media-types.ts";
 import { asArray, asNumber, asRecord, str } from "../../shared/text/json-values.ts";
 import type { Desktop } from "../desktop.ts";
-import { imageDataUrl, loadImage, removeImages, saveImages } from "./chat-images.ts";
+import { storedImage } from "../requests/stored-image.ts";
+import { loadImage, removeImages, saveImages } from "./chat-images.ts";
 import { ChatService } from "./chat-service.ts";
 import { Conversations } from "./conversations.ts";
 import { conversationsFolder, LOG_SUFFIX } from "./conversations-folder.ts";
@@ -51,10 +52,7 @@ export function chat({ shell, tell, analytics }: Pick<Desktop, "shell" | "tell" 
         return {};
       },
       "app/chat/retry": ({ id, model }) => service.retry(str(id), str(model)) ?? {},
-      "app/chat/attachment": ({ id, file }) => {
-        const image = loadImage(str(id), str(file));
-        return { dataUrl: image ? imageDataUrl(image) : null };
-      },
+      "app/chat/attachment": ({ id, file }, page) => storedImage(page, loadImage(str(id), str(file))),
       "app/chat/keep": ({ images, forgotten }) => {
         removeImages(
           UNSENT_IMAGES,

@@ -1,6 +1,6 @@
 import { existsSync, readFileSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { setLogSink } from "../../host/diagnostics/log.ts";
 import { temporaryStore } from "../../host/files/temporary-folder.fixture.ts";
 import type { StoredAttachment } from "../../host/sessions/attachments/attachment-store.ts";
@@ -55,6 +55,21 @@ test("only files too large to be sent are read from the machine", () => {
   truncateSync(sourcePath, 11 * 1024 * 1024);
   expect(attach({ sourcePath }).error).toBe("That file is too large.");
   expect(attach({}).error).toBe("That file is empty.");
+});
+
+test("only a large image comes apart from the messages, which it would hold up", async () => {
+  const { attach, requests } = start();
+  const page = { sendBytes: vi.fn(async (bytes: Buffer) => bytes.length) };
+  const show = (image: Buffer | string) => {
+    const { path } = attach({ dataBase64: base64(image) }).attachment;
+    return requests["app/agent/attachment"]({ path }, page);
+  };
+  expect(await show(GIF)).toEqual({ dataUrl: `data:image/gif;base64,${base64(GIF)}` });
+  const large = Buffer.concat([GIF, Buffer.alloc(100_000)]);
+  expect(await show(large)).toEqual({ dataUrl: "data:image/gif;base64,", bytesId: large.length });
+  page.sendBytes.mockRejectedValue(new Error("The browser can't read temporary files."));
+  expect(await show(large)).toEqual({ dataUrl: `data:image/gif;base64,${base64(large)}` });
+  expect(await show("text")).toEqual({ dataUrl: null });
 });
 
 test("an image is saved under its own type where the person says", async () => {

@@ -5,7 +5,6 @@ import { log } from "../../host/diagnostics/log.ts";
 import { attachmentDir } from "../../host/sessions/attachments/attachment-owners.ts";
 import {
   attachmentBytes,
-  attachmentDataUrl,
   attachmentFailureMessage,
   removeAttachment,
   type StoredAttachment,
@@ -19,6 +18,7 @@ import type { Requests } from "../../shared/protocol/requests.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { asString, type JsonRecord, str } from "../../shared/text/json-values.ts";
 import type { Shell } from "../../shell/contract.ts";
+import { storedImage } from "./stored-image.ts";
 
 interface AttachmentServices {
   shell: Pick<Shell, "dialogs" | "system" | "windows">;
@@ -28,9 +28,8 @@ interface AttachmentServices {
 
 export function attachmentRequests({ shell, chatImage }: AttachmentServices) {
   return {
-    "app/agent/attachment": (params: JsonRecord) => ({
-      dataUrl: attachmentDataUrl(str(params.path)) ?? null,
-    }),
+    "app/agent/attachment": (params: JsonRecord, page: object) =>
+      storedImage(page, attachmentBytes(str(params.path))?.data),
     "app/agent/attach": (params: JsonRecord) => {
       try {
         return { attachment: attach(params) };

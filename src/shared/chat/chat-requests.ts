@@ -1,3 +1,4 @@
+import type { StoredImage } from "../prompts/stored-image.ts";
 import type { Method, Nothing } from "../protocol/method.ts";
 import type { SessionSearchResult } from "../sessions/session-search.ts";
 import type { ChatConversation, ChatConversationMeta, ChatImageUpload, ChatMessage } from "./chat.ts";
@@ -35,7 +36,7 @@ export interface ChatMethods {
   >;
   "app/chat/stop": Method<ConversationPlace, Nothing>;
   "app/chat/retry": Method<ConversationPlace & ChosenModel, Pick<Asked, "answering"> | Nothing>;
-  "app/chat/attachment": Method<ConversationPlace & { file: string }, { dataUrl: string | null }>;
+  "app/chat/attachment": Method<ConversationPlace & { file: string }, StoredImage>;
   /** Stores images that aren't sent yet, and deletes others by their file names. */
   "app/chat/keep": Method<{ images: ChatImageUpload[]; forgotten: string[] }, Nothing>;
   "app/chat/search": Method<

@@ -16,6 +16,7 @@ import type {
 import type { RuleScope } from "../permissions/rule-offer.ts";
 import type { PluginMethods } from "../plugins/plugin-requests.ts";
 import type { AttachmentReference } from "../prompts/attachment-block.ts";
+import type { StoredImage } from "../prompts/stored-image.ts";
 import type { RemoteMethods } from "../remote/remote-requests.ts";
 import type { ScheduleMethods } from "../schedules/schedule-requests.ts";
 import type { Chapter } from "../sessions/chapters.ts";
@@ -199,7 +200,7 @@ interface HostMethods
     { key: string; name: string } & ({ dataBase64: string } | { sourcePath: string }),
     { attachment: Required<AttachmentReference> } | { error: string }
   >;
-  "app/agent/attachment": Method<{ path: string }, { dataUrl: string | null }>;
+  "app/agent/attachment": Method<{ path: string }, StoredImage>;
   "app/image/copy": Method<{ dataBase64: string }, { ok: boolean }>;
   /** An attachment of a session, or an image of a chat. */
   "app/image/save": Method<

@@ -137,13 +137,6 @@ function storedPlace(path: string): string {
   return inside && !isBelowRoot(file) ? join(attachmentRoot(), inside) : file;
 }
 
-/** A stored image as a `data:` address. */
-export function attachmentDataUrl(path: string): string | undefined {
-  const stored = attachmentBytes(path);
-  if (!stored || !isImageMime(stored.mime)) return undefined;
-  return `data:${stored.mime};base64,${stored.data.toString("base64")}`;
-}
-
 export function removeAttachment(path: string): void {
   const file = resolve(path);
   if (!isBelowRoot(file)) return;

@@ -25,7 +25,6 @@ import {
 } from "./attachment-owners.ts";
 import {
   attachmentBytes,
-  attachmentDataUrl,
   removeAttachment,
   writeAttachment,
   writeAttachmentFromPath,
@@ -158,9 +157,8 @@ test("only stored files are read back or removed", () => {
   writeFileSync(outside, png);
   const image = writeAttachment("k", png, { name: "" }).path;
   const text = writeAttachment("k", Buffer.from("text"), { name: "" }).path;
-  expect(attachmentDataUrl(image)).toBe(`data:image/png;base64,${png.toString("base64")}`);
+  expect(attachmentBytes(image)).toEqual({ data: png, mime: "image/png" });
   expect(attachmentBytes(text)?.mime).toBe("text/plain");
-  expect(attachmentDataUrl(text)).toBeUndefined();
   expect(attachmentBytes(join(attachmentRoot(), "../../outside.png"))).toBeUndefined();
   // The path in a conversation from another home folder.
   expect(attachmentBytes(`/home/before${image.slice(root.length)}`)?.mime).toBe("image/png");

@@ -1,7 +1,8 @@
 import { useComputed, useSignalEffect } from "@preact/signals";
-import { useEffect, useId, useRef, useState } from "preact/hooks";
+import { useId, useRef, useState } from "preact/hooks";
 import type { ChatImage } from "../../../shared/chat/chat.ts";
 import { EditForm } from "../../pieces/edit-form.tsx";
+import { useStoredImage } from "../../pieces/stored-image.ts";
 import type { Chat, ChatEntry } from "../../store/chats/chat.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Markdown } from "../../text/markdown.tsx";
@@ -199,22 +200,11 @@ function Editor({ id, chat, question, close }: Omit<QuestionProps, "isLast"> & {
 
 function SentPicture({ chat, image, name }: { chat: Chat; image: ChatImage; name: string }) {
   const { host } = useWorkbench();
-  const [address, setAddress] = useState<string | null>();
   const id = chat.id.value ?? "";
   const { file, width, height } = image;
-  useEffect(() => {
-    let isWanted = true;
-    const show = (dataUrl: string | null) => {
-      if (isWanted) setAddress(dataUrl);
-    };
-    host.request("app/chat/attachment", { id, file }).then(
-      ({ dataUrl }) => show(dataUrl),
-      () => show(null),
-    );
-    return () => {
-      isWanted = false;
-    };
-  }, [host, id, file]);
+  const address = useStoredImage(`${id}/${file}`, (from) =>
+    from.request("app/chat/attachment", { id, file }),
+  );
   return (
     <Picture
       name={name}

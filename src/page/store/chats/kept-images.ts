@@ -3,6 +3,7 @@ import { type ChatImageUpload, UNSENT_IMAGES } from "../../../shared/chat/chat.t
 import type { AttachmentReference } from "../../../shared/prompts/attachment-block.ts";
 import { attachmentExtension, isImageMime } from "../../../shared/prompts/media-types.ts";
 import type { Host } from "../../host/bridge.ts";
+import { imageAddress } from "../conversation/attachments.ts";
 import type { Chat } from "./chat.ts";
 
 /** The disk may have room again by then. */
@@ -61,8 +62,8 @@ async function readImage(
   host: Host,
   { path, width, height }: AttachmentReference,
 ): Promise<ChatImageUpload[]> {
-  const { dataUrl } = await host.request("app/chat/attachment", { id: UNSENT_IMAGES, file: path });
-  const [start = "", dataBase64 = ""] = (dataUrl ?? "").split(",");
+  const image = await host.request("app/chat/attachment", { id: UNSENT_IMAGES, file: path });
+  const [start = "", dataBase64 = ""] = ((await imageAddress(host, image)) ?? "").split(",");
   const mime = start.slice("data:".length, -";base64".length);
   const id = path.slice(0, path.lastIndexOf("."));
   return isImageMime(mime) ? [{ id, mime, width, height, dataBase64 }] : [];

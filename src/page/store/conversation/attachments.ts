@@ -2,6 +2,7 @@ import { batch } from "@preact/signals";
 import { fileLabel } from "../../../shared/activity-texts/tool-texts.ts";
 import type { AttachmentReference } from "../../../shared/prompts/attachment-block.ts";
 import { MAX_ATTACHMENT_BYTES } from "../../../shared/prompts/media-types.ts";
+import type { StoredImage } from "../../../shared/prompts/stored-image.ts";
 import { nameSessionReferences } from "../../../shared/sessions/session-references.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { Host } from "../../host/bridge.ts";
@@ -53,6 +54,13 @@ async function contentOf(host: Host, file: File): Promise<{ sourcePath: string }
   const sourcePath = await host.filePath(file);
   if (sourcePath === "") throw new Error(text("O arquivo é grande demais.", "That file is too large."));
   return { sourcePath };
+}
+
+/** The whole `data:` address of an image from the host; null when it no longer exists. */
+export async function imageAddress(host: Host, { dataUrl, bytesId }: StoredImage): Promise<string | null> {
+  if (bytesId === undefined) return dataUrl;
+  const bytes = host.takeBytes(bytesId);
+  return bytes ? `${dataUrl}${await readBase64(new Blob([bytes]))}` : null;
 }
 
 export function readBase64(file: Blob): Promise<string> {
