@@ -1,9 +1,10 @@
 import { createHash } from "node:crypto";
 import { once } from "node:events";
 import { realpathSync } from "node:fs";
-import { createServer, type ListenOptions, type Server } from "node:net";
+import type { ListenOptions } from "node:net";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
+import { listenAt } from "../../host/state/claim.ts";
 import { lockPlaces } from "../../host/state/file-lock.ts";
 import { ensureDir } from "../../host/state/state-directory.ts";
 import { t } from "../../shared/language/ui-language.ts";
@@ -67,13 +68,4 @@ export async function acquireOwnership(root: string, patienceMs = PATIENCE_MS): 
       );
     }
   }
-}
-
-/** Holds a place until the server is closed or the process ends; fails while another process holds it. */
-export async function listenAt(place: ListenOptions): Promise<Server> {
-  const server = createServer((connection) => connection.destroy());
-  server.unref();
-  server.listen(place);
-  await once(server, "listening");
-  return server;
 }

@@ -4,7 +4,7 @@ import { join } from "node:path";
 import { log } from "../../host/diagnostics/log.ts";
 import { appendLines } from "../../host/files/log-file.ts";
 import { writePrivateFile } from "../../host/files/private-file.ts";
-import { lockPlaces } from "../../host/state/file-lock.ts";
+import { claim } from "../../host/state/claim.ts";
 import { isRunning } from "../../host/state/running-process.ts";
 import { ensureDir, storeRoot, writeFailure } from "../../host/state/state-directory.ts";
 import { t } from "../../shared/language/ui-language.ts";
@@ -12,7 +12,6 @@ import { LEFT_BY_ANOTHER } from "../../shared/protocol/ipc-protocol.ts";
 import type { Requests } from "../../shared/protocol/requests.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { asArray, asString, type JsonRecord, parseJson } from "../../shared/text/json-values.ts";
-import { listenAt } from "../schedules/owner-lock.ts";
 
 const OWNED = /^(\d+)-[0-9a-f-]{36}\.jsonl$/;
 /** When so much of the file consists of replaced lines, it is rewritten. */
@@ -134,22 +133,6 @@ async function claimLeft(folder: string): Promise<LeftFile[]> {
     else letGo?.();
   }
   return left.sort((left, right) => right.usedAt - left.usedAt);
-}
-
-/**
- * Claims a file for this process until the answered function is called. Undefined while another process has it, which
- * ends with that process: its id tells nothing, since the system soon gives it to another program.
- */
-async function claim(file: string): Promise<(() => void) | undefined> {
-  const [place = ""] = lockPlaces(file);
-  try {
-    const server = await listenAt(
-      typeof place === "string" ? { path: place } : { host: "127.0.0.1", port: place, exclusive: true },
-    );
-    return () => void server.close();
-  } catch (error) {
-    return (error as NodeJS.ErrnoException).code === "EADDRINUSE" ? undefined : () => {};
-  }
 }
 
 function readEntries(file: string): Map<string, string> {

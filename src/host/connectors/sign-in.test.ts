@@ -2,6 +2,7 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { TestConnectors } from "./connectors.fixture.ts";
+import { AccessTokens } from "./oauth/access-tokens.ts";
 import { readOauthCredential, setOauthCredential } from "./servers/credentials-file.ts";
 
 let host: TestConnectors;
@@ -39,11 +40,11 @@ test("a refused token is renewed once for everybody; one that can't be ends the 
   const { privateUrl, authorization, requests } = host.server;
   const stale = readOauthCredential("tasks")?.accessToken ?? "";
   requests.length = 0;
-  const renewed = await Promise.all([
-    tokens.renew("tasks", stale, privateUrl),
-    tokens.renew("tasks", stale, privateUrl),
-  ]);
-  expect(renewed[0]).toBe(renewed[1]);
+  const ofAnotherWorkbench = new AccessTokens(host.connectors.status);
+  const renewed = await Promise.all(
+    [tokens, tokens, ofAnotherWorkbench].map((one) => one.renew("tasks", stale, privateUrl)),
+  );
+  expect(new Set(renewed).size).toBe(1);
   expect(renewed[0]).not.toBe(stale);
   expect(requests.filter(({ path }) => path === "/token")).toHaveLength(1);
   expect(await tokens.tokenFor("tasks", "http://127.0.0.1:1/mcp")).toBeUndefined();

@@ -1,5 +1,8 @@
+import { join } from "node:path";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
+import { claimInTurn } from "../../state/claim.ts";
+import { storeRoot } from "../../state/state-directory.ts";
 import type { ConnectorStatus } from "../connector-status.ts";
 import {
   type McpOauthCredential,
@@ -14,6 +17,8 @@ import { refreshOauthCredential } from "./token-request.ts";
 /** A token with less time left is renewed before it is used. */
 const TOKEN_EXPIRY_BUFFER_MS = 300_000;
 const STORE_ATTEMPTS = 2;
+/** A renewal seldom takes longer. */
+const RENEWAL_MS = 5000;
 
 /** The access tokens of the person's grants, renewed as needed; each server has one renewal under way at most. */
 export class AccessTokens {
@@ -49,7 +54,13 @@ export class AccessTokens {
     return credential && oauthCredentialMatches(credential, serverUrl) ? credential.accessToken : undefined;
   }
 
+  /** Many servers end the grant when two workbenches renew it at once, so these take turns. */
   async #refresh(name: string, staleToken: string): Promise<McpOauthCredential | undefined> {
+    const letGo = await claimInTurn(join(storeRoot(), `renewal of ${name}`), RENEWAL_MS);
+    return this.#refreshAlone(name, staleToken).finally(letGo);
+  }
+
+  async #refreshAlone(name: string, staleToken: string): Promise<McpOauthCredential | undefined> {
     const stored = readOauthCredential(name);
     // Another request has renewed it already.
     if (stored?.accessToken !== staleToken) return stored;
