@@ -106,7 +106,8 @@ function undeclaredFields({ userConfig, missingVariables }: PluginInfo): PluginC
 
 function helpOf({ description, required, sensitive, set }: PluginConfigFieldInfo): string {
   return [
-    description,
+    // Plugins often leave out the full stop, and our own sentences follow.
+    description.replace(/(?<=[\p{L}\p{N}])$/u, "."),
     set ? texts.keptHelp() : required && texts.required(),
     !set && sensitive && texts.secret(),
   ]
