@@ -61,6 +61,14 @@ test("a refused token is renewed once for everybody; one that can't be ends the 
   expect(readOauthCredential("tasks")).toBeUndefined();
 });
 
+test("a token that only holds for minutes is not renewed for every request", async () => {
+  host.server.authorization.lifetime = 300;
+  await signIn();
+  const ask = () => host.connectors.tokens.tokenFor("tasks", host.server.privateUrl);
+  const first = await ask();
+  expect([await ask(), await ask()]).toEqual([first, first]);
+});
+
 test("a token is used until it expires, also when it can't be renewed at present or at all", async () => {
   await signIn();
   const { tokens } = host.connectors;

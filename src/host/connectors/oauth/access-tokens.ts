@@ -24,6 +24,8 @@ const RENEWAL_MS = 5000;
 export class AccessTokens {
   readonly #status: ConnectorStatus;
   readonly #refreshes = new Map<string, Promise<McpOauthCredential | undefined>>();
+  /** How long each server's tokens hold, known from the first renewal on. */
+  readonly #lifetimes = new Map<string, number>();
 
   constructor(status: ConnectorStatus) {
     this.#status = status;
@@ -35,7 +37,9 @@ export class AccessTokens {
     if (!credential || serverUrl === undefined) return undefined;
     const { accessToken, refreshToken, expiresAt = Number.POSITIVE_INFINITY } = credential;
     const holds = () => expiresAt > Date.now();
-    const isFresh = expiresAt - Date.now() >= TOKEN_EXPIRY_BUFFER_MS;
+    // Some tokens hold no longer than that from the start, and would be renewed for every request.
+    const lifetime = this.#lifetimes.get(name) ?? Number.POSITIVE_INFINITY;
+    const isFresh = expiresAt - Date.now() >= Math.min(TOKEN_EXPIRY_BUFFER_MS, lifetime / 2);
     if (isFresh || (!refreshToken && holds())) return accessToken;
     const renewed = await this.renew(name, accessToken, serverUrl);
     // If the renewal only failed for now, the grant is still stored.
@@ -75,6 +79,7 @@ export class AccessTokens {
       } else log("mcp", `token refresh of ${name} failed:`, errorMessage(error));
       return undefined;
     }
+    if (renewed.expiresAt) this.#lifetimes.set(name, renewed.expiresAt - Date.now());
     for (let attempt = 0; attempt < STORE_ATTEMPTS; attempt++) {
       if (replaceOauthCredentialIfCurrent(name, staleToken, renewed)) return renewed;
       const current = readOauthCredential(name);
