@@ -677,3 +677,16 @@ test.skipIf(process.platform === "win32")("a request counts as undone once all o
   configure("filter.locked.smudge", "cat");
   expect(await undo()).toEqual([[], "1", [0]]);
 });
+
+test("what the person writes while the agent looks up another session is not undone", async () => {
+  host.script("told", [{ say: "the freight is 12" }]);
+  const { sessionId: told } = await host.agent.start(host.turn("[[play:told]]"));
+  await host.next("done");
+  const args = { sessionId: told, query: "the freight", strategy: "handoff" };
+  host.script("asks", [{ tool: "read_session_context", args }, { say: "done" }]);
+  const { sessionId: id } = await host.agent.start(host.turn("[[play:asks]]"));
+  await host.next("tool-start");
+  host.write("mine.txt", "my own\n");
+  await host.next("done");
+  expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ available: false });
+});

@@ -14,6 +14,7 @@ export function connectorTools(
   return {
     tools: connectors.tools,
     takes: (name) => name.startsWith("mcp_"),
+    mayWrite: true,
     async executor(name, args, signal, { toolCallId }) {
       await authorizeConnectorTool(engine, session, run, name, args, signal);
       const result = await connectors.execute(name, args, signal);

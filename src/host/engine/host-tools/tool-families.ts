@@ -20,6 +20,8 @@ export interface ToolFamily {
   readonly options?: HostToolBrokerOptions;
   /** The child asks no permission for these tools: they ask the person themselves where that is needed. */
   readonly asksItself?: true;
+  /** Set for tools that may change files of the project. */
+  readonly mayWrite?: true;
 }
 
 /** Hands each call to the first family that takes it. */
@@ -31,6 +33,7 @@ export function openHostTools(
     family,
     calls: new HostToolCalls(send, family.executor, family.options),
   }));
+  const offers = ({ tools }: ToolFamily, name: string) => tools.some((tool) => tool.name === name);
   return {
     route(frame) {
       if (frame.type === "host_tool_cancel") {
@@ -40,8 +43,8 @@ export function openHostTools(
       const name = str(frame.toolName);
       return open.find(({ family }) => family.takes(name))?.calls.handle(frame) ?? false;
     },
-    approvesItself: (name) =>
-      families.some(({ asksItself, tools }) => asksItself && tools.some((tool) => tool.name === name)),
+    approvesItself: (name) => families.some((family) => family.asksItself && offers(family, name)),
+    writesNothing: (name) => families.some((family) => offers(family, name) && !family.mayWrite),
     dispose() {
       for (const { calls } of open) calls.dispose();
     },

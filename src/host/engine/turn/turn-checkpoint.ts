@@ -4,7 +4,7 @@ import { asString } from "../../../shared/text/json-values.ts";
 import { log } from "../../diagnostics/log.ts";
 import type { CapturedCheckpoint } from "../../git/checkpoints/checkpoint-capture.ts";
 import { changedBetween } from "../../git/checkpoints/compare-snapshots.ts";
-import { writesNothing } from "../../harness/child/command/tool-policy.ts";
+import { READ_ONLY_TOOLS } from "../../harness/child/command/tool-policy.ts";
 import { ALIVE_MARKED_MS } from "../limits.ts";
 import { keepNotedWriting } from "../records/told.ts";
 import { lastAtWork, type TurnRecord } from "../records/turn-records.ts";
@@ -160,7 +160,7 @@ const workOf = ({ parent }: Engine, { subagentChild }: LiveSession, { work }: Tu
   (subagentChild && parent?.work(subagentChild.parentSessionId)) ?? work;
 
 export function toolBegins(engine: Engine, session: LiveSession, run: TurnRun, tool: ActiveTool): void {
-  if (writesNothing(tool.name)) return;
+  if (READ_ONLY_TOOLS.includes(tool.name) || run.hostTools.writesNothing(tool.name)) return;
   const step = beginStep(workOf(engine, session, run), run.askedAt);
   const { command, cwd } = tool.args;
   if (typeof command === "string") {

@@ -9,6 +9,8 @@ export interface HostToolSet {
    * needed.
    */
   approvesItself(toolName: string): boolean;
+  /** Whether it is one of these tools and changes no files. What a subagent does meanwhile is recorded separately. */
+  writesNothing(toolName: string): boolean;
   /** Aborts running calls; they are not answered. */
   dispose(): void;
 }
@@ -16,5 +18,6 @@ export interface HostToolSet {
 export const noHostTools: HostToolSet = {
   route: () => false,
   approvesItself: () => false,
+  writesNothing: () => false,
   dispose: () => {},
 };

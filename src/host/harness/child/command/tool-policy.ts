@@ -26,12 +26,6 @@ const DELEGATING_TOOLS = [
   "subagent_cancel",
 ];
 
-/** Tools of the host that change no files. What a subagent does meanwhile is recorded separately. */
-const QUIET_HOST_TOOLS =
-  /^(?:(?:subagent|browser|whiteboard|schedule)_.+|workflow_(?!save$).+|ask_user_question)$/;
-
-export const writesNothing = (tool: string) => READ_ONLY_TOOLS.includes(tool) || QUIET_HOST_TOOLS.test(tool);
-
 /** Of the given tools those that a subagent's child gets: never tools to delegate further. */
 export function childToolPolicy(tools: readonly string[], mode: AgentMode): string[] {
   const allowed = [...new Set(tools)].filter(
