@@ -17,6 +17,7 @@ import { claimRegistryEntry, readRegistry, saveRegistry } from "../host/sessions
 import { restoreSessionList } from "../host/sessions/restored-list.ts";
 import { getSettings, saveSettings } from "../host/settings/host-settings.ts";
 import { setAsideBrokenState } from "../host/state/broken-state.ts";
+import { WorkflowStore } from "../host/workflows/workflow-store.ts";
 import { createScheduledTaskStore } from "./schedules/tasks/task-store.ts";
 import { createWhiteboardStore } from "./whiteboard/whiteboard-store.ts";
 
@@ -29,6 +30,9 @@ test("a state file without its text takes no other along, can be written again, 
   const schedule = { frequency: "hourly" as const, minute: 0 };
   const provider = { name: "Own", baseUrl: "https://example.com", api: "openai-responses" as const };
   const models = [{ id: "own", name: "", contextWindow: 100_000, maxTokens: 1000 }];
+  const workflows = new WorkflowStore(root);
+  const workflow = { schemaVersion: 1, name: "check", description: "", parameters: {}, maxParallel: 1 };
+  const steps = ["review", "fix", "verify"].map((kind) => ({ id: kind, kind, agent: "a", assignment: "b" }));
   const kinds: [string, write: () => unknown, read: () => unknown][] = [
     ["settings.json", () => saveSettings({ model: "atlas" }), () => getSettings().model],
     ["session-names.json", () => setSessionName("a", "Mine"), () => [...readSessionNames()]],
@@ -56,6 +60,11 @@ test("a state file without its text takes no other along, can be written again, 
       "whiteboards",
       () => boards.saveWhiteboard("a", 0, { title: "Plan", blocks: [] }),
       () => boards.readWhiteboard("a").title,
+    ],
+    [
+      "workflows-check.json",
+      () => workflows.saveDefinition({ ...workflow, steps }),
+      () => workflows.listDefinitions().map(({ name }) => name),
     ],
     ["attachments-.owners.json", () => claimAttachments("draft", "a"), () => attachmentFolders("a")],
   ];

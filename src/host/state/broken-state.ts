@@ -9,7 +9,7 @@ import { storeRoot } from "./state-directory.ts";
  * Folders whose files are never overwritten while they can't be read. The root comes last, since its files are needed
  * next and stay cached.
  */
-const FOLDERS = ["attachments", "project-memory", "whiteboards", ""];
+const FOLDERS = ["agents", "attachments", "project-memory", "whiteboards", "workflows", ""];
 /** Large, not needed for a start, and rebuilt by the search when it is damaged. */
 const SEARCH_INDEX = "prompt-index.json";
 
