@@ -6,6 +6,7 @@ import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { copyAddressName, useCopy } from "../../ui/copy.ts";
 import { Field } from "../../ui/forms/field.tsx";
+import { savedWith } from "../../ui/forms/saved-with.ts";
 import { Question } from "../../ui/surfaces/dialog.tsx";
 import { texts } from "./texts.ts";
 import "./account.css";
@@ -135,11 +136,9 @@ function ApiKey({ server }: ServerProps) {
   const [key, setKey] = useState("");
   return (
     <form
-      onSubmit={async (event) => {
-        event.preventDefault();
-        const isKept = await run(() => account.useApiKey(key, server.current ?? ""));
-        if (isKept) setKey("");
-      }}
+      {...savedWith(async () => {
+        if (await run(() => account.useApiKey(key, server.current ?? ""))) setKey("");
+      }, isBusy)}
     >
       <Field label={texts.apiKey()} help={texts.apiKeyHelp()}>
         {(id) => (
@@ -203,12 +202,7 @@ function AddressField({ label, help, value, placeholder, written, save }: Addres
   const [address, setAddress] = useState(value);
   if (written) written.current = address;
   return (
-    <form
-      onSubmit={(event) => {
-        event.preventDefault();
-        void run(() => save(address.trim()));
-      }}
-    >
+    <form {...savedWith(() => run(() => save(address.trim())), isBusy)}>
       <Field label={label} help={help}>
         {(id) => (
           <span class="actions">

@@ -6,6 +6,7 @@ import { Failure, useAction } from "../../ui/action.tsx";
 import { ValueInput } from "../../ui/forms/field.tsx";
 import { Linked } from "../../ui/forms/linked.tsx";
 import { PageTop } from "../../ui/forms/page-top.tsx";
+import { savedWith } from "../../ui/forms/saved-with.ts";
 import { connectorList } from "./state.ts";
 import { texts } from "./texts.ts";
 
@@ -135,14 +136,7 @@ function Values({ variables, isBusy, add }: ValuesProps) {
   const form = useRef<HTMLFormElement>(null);
   useEffect(() => form.current?.querySelector("input")?.focus(), []);
   return (
-    <form
-      ref={form}
-      class="offer-values"
-      onSubmit={(event) => {
-        event.preventDefault();
-        add(values);
-      }}
-    >
+    <form ref={form} class="offer-values" {...savedWith(() => add(values), isBusy)}>
       {variables.map(({ name, title, sensitive, hint }) => (
         <div key={name}>
           <label for={`${id}-${name}`}>{title}</label>
