@@ -7,6 +7,7 @@ import {
 } from "../../shared/sessions/remote-target.ts";
 import { asArray, asNumber, asRecord, asString, type JsonRecord } from "../../shared/text/json-values.ts";
 import { boundedSessionId } from "../../shared/text/session-text.ts";
+import { asHarnessId, type HarnessId, LEGACY_SESSION_HARNESS } from "../runners/harness-ids.ts";
 import { parseSessionGoal, type SessionGoal, sameGoal } from "./session-goal.ts";
 import { parseSessionHandoff, type SessionHandoff, sameSessionHandoff } from "./session-handoff.ts";
 
@@ -27,7 +28,7 @@ export interface SessionRegistryEntry {
   createdAt: number;
   updatedAt: number;
   /** Absent: the local harness. */
-  harness?: "vorq-cloud" | "vorq-remote";
+  harness?: Exclude<HarnessId, "omp">;
   remote?: RemoteSessionLink;
   model?: string;
   projectMemoryScopeId?: string;
@@ -79,8 +80,8 @@ export function decodeEntry(id: string, stored: unknown, now: number): SessionRe
   const raw = asRecord(stored);
   const cwd = asString(raw?.cwd);
   if (!raw || !cwd || !isRegistryId(id)) return null;
-  const harness = asString(raw.harness) ?? "omp";
-  if (harness !== "omp" && harness !== "vorq-cloud" && harness !== "vorq-remote") return null;
+  const harness = asHarnessId(asString(raw.harness) ?? LEGACY_SESSION_HARNESS);
+  if (!harness) return null;
   if (isRemoteCwd(cwd) && harness !== "vorq-remote") return null;
   const remote = harness === "vorq-remote" ? parseRemoteSession(raw.remote, cwd) : undefined;
   if (harness === "vorq-remote" && !remote) return null;

@@ -96,6 +96,8 @@ export function applyAgentEvent(session: Session, event: AgentEvent, now: number
     case "request-returned":
     case "timeline-invalidated":
       break;
+    default:
+      event satisfies never;
   }
 }
 
