@@ -45,7 +45,7 @@ export function desktopSubsystems(desktop: Desktop): Subsystem[] {
       hear: (push) => surface.ingest(push),
       keeper: {
         forget: (sessionId) => surface.forget(sessionId),
-        // The page tells of a draft that has begun.
+        // For a draft that begins, "session-adopted" does this.
         move: (from, to, turns) => turns !== undefined && surface.follow(from, to),
       },
       dispose: () => surface.dispose(),

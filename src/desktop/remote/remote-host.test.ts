@@ -200,7 +200,7 @@ test("a session whose earlier request was written anew as the desktop ended is f
   await expect(desktop.harness.timeline(sessionId)).rejects.toThrow();
   const [present = "", ...others] = desktop.registry.readRegistry().keys();
   expect(others).toEqual([]);
-  expect(desktop.renamed).toEqual([{ from: sessionId, to: present }]);
+  expect(desktop.moved).toEqual([{ from: sessionId, to: present }]);
   expect(desktop.registry.getEntry(present)?.pinned).toBe(true);
   expect(requestsOf(await desktop.harness.timeline(present))).toEqual([]);
 });

@@ -70,7 +70,7 @@ export class RemoteDesktop {
   readonly registry: SessionRegistryStore;
   readonly heard: { key: string; event: AgentEvent }[] = [];
   readonly adopted: { draftId: string; sessionId: string }[] = [];
-  readonly renamed: { from: string; to: string }[] = [];
+  readonly moved: { from: string; to: string }[] = [];
 
   constructor(store: string, source: { runtime: string; pins: string }) {
     this.store = store;
@@ -85,7 +85,7 @@ export class RemoteDesktop {
       event: (key, event) => hear(key, event) as undefined,
       sessionEvent: (key, event) => hear(key, event) as undefined,
       adopted: (draftId, sessionId) => void this.adopted.push({ draftId, sessionId }),
-      renamed: (from, to) => void this.renamed.push({ from, to }),
+      moved: (from, to) => void this.moved.push({ from, to }),
       sessionsChanged: () => {},
     };
     this.registry = createRegistryStore({ file: join(store, "sessions.json") });

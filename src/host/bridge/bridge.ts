@@ -193,7 +193,7 @@ export class Bridge implements AgentSink, BridgeServices {
     return this.push({ kind: "agent-event", key, event }) as undefined | Promise<unknown>;
   }
 
-  renamed(from: string, to: string): void {
+  moved(from: string, to: string): void {
     void this.agent.moveKept(from, to);
   }
 

@@ -195,8 +195,8 @@ export interface AgentSink {
   sessionEvent(key: string, event: AgentEvent): undefined | Promise<unknown>;
   /** A new session has its id and its entry in the list; its first turn has not started yet. */
   adopted(draftId: string, sessionId: string, turnId: string): void;
-  /** A session goes on under another id since before this program was started. */
-  renamed?(from: string, to: string): void;
+  /** A session has got another id while this program wasn't there. */
+  moved?(from: string, to: string): void;
   sessionsChanged(): void;
   /** Starts a turn in an idle session to deliver a background result. */
   continuation?(

@@ -43,7 +43,7 @@ export class HostListener {
   readonly #looks = new Map<string, NodeJS.Timeout>();
   /** Turns that were stopped on their way to a host which has not confirmed that: it may have begun with them. */
   readonly #stopped = new Set<PendingStart>();
-  /** The workspaces whose sessions are known. What changes their ids from then on is asked for here. */
+  /** The workspaces whose sessions have their present ids here. Later changes of ids are answers to requests. */
   readonly #met = new Set<string>();
   readonly #unsubscribe: () => void;
   #isDisposed = false;
@@ -164,7 +164,7 @@ export class HostListener {
       const takeTurns = inTurns();
       for (const [from, to] of records.followIds(workspaceId, there)) {
         await takeTurns();
-        this.#sink.renamed?.(from, to);
+        this.#sink.moved?.(from, to);
       }
       this.#met.add(workspaceId);
       if (!this.#isCurrent(workspaceId, binding)) return;

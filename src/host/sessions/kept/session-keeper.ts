@@ -8,7 +8,7 @@ export interface SessionKeeper {
   forget(sessionId: string): unknown;
   /** Called before `move`. What is stored for `to` when this returns survives even if the host ends before `move`. */
   prepare?(from: string, to: string, turns: number): unknown;
-  /** The conversation continues under another id with its first `turns` turns, or with all if it was a draft. */
+  /** The conversation goes on under another id with its first `turns` turns. Without a number, with all. */
   move?(from: string, to: string, turns?: number): unknown;
   /** A second conversation begins with the same first `turns` turns. */
   copy?(from: string, to: string, turns: number): unknown;
