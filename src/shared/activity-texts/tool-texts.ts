@@ -116,6 +116,7 @@ const OWN_TOOLS: readonly (readonly [beginning: string, name: () => string])[] =
   ["schedule_", () => t("a agenda", "the schedules")],
   ["workflow_", () => t("os fluxos", "the workflows")],
   ["subagent_", () => t("os subagentes", "the subagents")],
+  ["read_session_context", () => t("outra sessão", "another session")],
 ];
 
 /** The readable name of a tool: "mcp__github_create_issue" belongs to a connector. */
