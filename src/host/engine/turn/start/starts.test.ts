@@ -107,6 +107,7 @@ test("a new session doesn't switch the branch under an agent that works in the f
   await subagents?.start(host.turn({ subagentChild: run }));
   child.say("done");
   await expect(onOther()).rejects.toThrow("An agent is working in this folder");
+  await vi.waitFor(() => expect(host.harness.last.sent("prompt")).toHaveLength(1));
   host.harness.last.say("done");
   await onOther();
   expect(git(host.cwd, "branch", "--show-current")).toBe("other");
