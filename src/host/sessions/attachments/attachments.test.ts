@@ -131,7 +131,7 @@ describe("storing", () => {
     ["a large archive", zip("a"), 12 * MIB, "stored"],
     ["large noise", Buffer.from([0, 1, 2]), 12 * MIB, "unsupported"],
     ["a huge archive", zip("a"), 201 * MIB, "too-large"],
-  ])("%s from a path: %s", (_name, content, size, reason) => {
+  ])("%s from a path", (_name, content, size, reason) => {
     const source = join(root, "source");
     writeFileSync(source, content);
     if (size > 0) truncateSync(source, size);
