@@ -5,7 +5,6 @@ import { tmpdir } from "node:os";
 import { join, resolve } from "node:path";
 import type { Locator, Page } from "playwright-core";
 import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
-import { harnessExecutable } from "../../../stand-ins/harness/executable.ts";
 import { type DrivenPage, driveWorkbench } from "../../shell/testing.ts";
 
 /** A card ignores clicks and keys in its first moment. */
@@ -36,10 +35,10 @@ export class RunningWorkbench {
   #driven: DrivenPage | undefined;
 
   static async start({ environment = {}, program = BUILT }: StartOptions = {}) {
-    const [gateway, harness] = await Promise.all([startGateway(), harnessExecutable()]);
+    const gateway = await startGateway();
     const folder = mkdtempSync(join(tmpdir(), "workbench-"));
     const workbench = new RunningWorkbench(folder, gateway, program, {
-      VORQ_OMP_BIN: harness,
+      VORQ_OMP_BIN: resolve("dist/stand-ins/omp"),
       ...environment,
     });
     workbench.#write("settings.json", { baseUrl: gateway.baseUrl, apiKey: "practice" });

@@ -200,6 +200,8 @@ const UNWANTED = [
   // A page that looks for television screens covers the window with the browser's own list, which takes the keyboard.
   "MediaRouter",
 ];
+/** The browser would keep a process ready for the next site, which a test pays at each start and seldom needs. */
+const UNWANTED_IN_TESTS = ["SpareRendererForSitePerProcess"];
 
 function switches(options: EngineOptions): string[] {
   const features = [
@@ -207,6 +209,7 @@ function switches(options: EngineOptions): string[] {
     // Lets pages forbid their frames to take the keyboard by themselves.
     "BlockingFocusWithoutUserActivation",
   ];
+  const unwanted = options.testing ? [...UNWANTED, ...UNWANTED_IN_TESTS] : UNWANTED;
   const hosts = [FRAME_HOST, PAGE_HOST].map((host) => `MAP ${host}:80 127.0.0.1:${options.port}`);
   return [
     `--user-data-dir=${options.profile}`,
@@ -218,7 +221,7 @@ function switches(options: EngineOptions): string[] {
     // In a window without a frame page, this switch would show a warning.
     ...(options.plain ? [] : [`--host-resolver-rules=${hosts.join(",")}`]),
     `--enable-features=${features.join(",")}`,
-    `--disable-features=${UNWANTED.join(",")}`,
+    `--disable-features=${unwanted.join(",")}`,
     `--lang=${options.languages[0] ?? "en"}`,
     ...sandbox(),
     ...(options.headless ? ["--headless=new"] : waylandOnly(options.environment)),
