@@ -61,6 +61,8 @@ export default defineConfig({
           name: "browser",
           include: [BROWSER],
           exclude: ignored,
+          // What drives a browser takes long to load.
+          isolate: false,
           globalSetup: "src/desktop/testing/build-first.ts",
           testTimeout: 300_000,
           hookTimeout: 300_000,

@@ -2,13 +2,6 @@ import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { type ConnectorServer, startConnectorServer } from "../../stand-ins/connectors/connector-server.ts";
 import { RunningWorkbench } from "./testing/running-workbench.ts";
 
-const view = vi.hoisted(() => ({ script: "" }));
-vi.mock("../../stand-ins/connectors/task-board.ts", () => ({
-  get TASK_BOARD() {
-    return `<!doctype html><p>Tasks</p><script>const always = (say) => setInterval(say, 1); ${view.script}</script>`;
-  },
-}));
-
 let workbench: RunningWorkbench;
 let server: ConnectorServer;
 beforeAll(async () => {
@@ -21,6 +14,11 @@ afterAll(async () => {
   server?.close();
 });
 
+/** From now on the connector's view runs this script. */
+const shows = (script: string) => {
+  const always = "const always = (say) => setInterval(say, 1);";
+  server.tasks.board = `<!doctype html><p>Tasks</p><script>${always} ${script}</script>`;
+};
 const notice = `{ jsonrpc: "2.0", method: "ui/notifications/size-changed", params: { height: 100 } }`;
 
 test.each([
@@ -29,7 +27,7 @@ test.each([
   ["stray", `always(() => { for (let i = 0; i < 300; i++) top.postMessage(${notice}, "*") })`],
 ])("a view that sends %s messages without end is closed, and the window goes on", async (_, script) => {
   const { page } = workbench;
-  view.script = script;
+  shows(script);
   await workbench.begin("use a ferramenta tarefas_tasks_board");
   await (await workbench.card(/tarefas/i)).getByRole("button", { name: "Permitir uma vez" }).click();
   await page.getByText("Esta interface foi fechada porque sobrecarregava a janela.").waitFor();
@@ -41,9 +39,9 @@ test.each([
 
 test("a view that takes the keyboard by itself gets nothing", async () => {
   const { page } = workbench;
-  view.script = `
+  shows(`
     document.body.innerHTML = "<input style='position: fixed; inset: 0'>";
-    setInterval(() => { window.focus(); document.querySelector("input").focus(); }, 20);`;
+    setInterval(() => { window.focus(); document.querySelector("input").focus(); }, 20);`);
   await workbench.begin("use a ferramenta tarefas_tasks_board");
   await (await workbench.card(/tarefas/i)).getByRole("button", { name: "Permitir uma vez" }).click();
   const frame = page.locator("iframe[title^='Interface']");
@@ -68,10 +66,10 @@ test("a view that takes the keyboard by itself gets nothing", async () => {
 test("a view opens the system's file dialog only while the person is in it", async () => {
   const { page } = workbench;
   // Without a display the dialog is cancelled as soon as it opens.
-  view.script = `
+  shows(`
     const say = (text) => document.body.append(text);
     const input = Object.assign(document.createElement("input"), { type: "file", oncancel: () => say(" opened") });
-    onclick = () => setTimeout(() => { say(" asks"); input.click(); }, 1500);`;
+    onclick = () => setTimeout(() => { say(" asks"); input.click(); }, 1500);`);
   await workbench.begin("use a ferramenta tarefas_tasks_board");
   await (await workbench.card(/tarefas/i)).getByRole("button", { name: "Permitir uma vez" }).click();
   const place = page.locator("iframe[title^='Interface']");

@@ -34,6 +34,8 @@ export class TaskServer {
   readonly #tasks: Task[] = [{ id: 1, title: "Regar as plantas", done: false }];
   /** All tool calls, for tests. */
   readonly calls: { name: string; args: JsonRecord }[] = [];
+  /** The page with which the tasks are shown to the person. */
+  board = TASK_BOARD;
 
   /** The answer to a message; undefined for a notification. */
   answer(message: unknown): JsonRecord | undefined {
@@ -63,7 +65,7 @@ export class TaskServer {
       case "resources/read":
         if (params.uri !== BOARD_URI) throw new Error("no such resource");
         return {
-          contents: [{ uri: BOARD_URI, mimeType: "text/html;profile=mcp-app", text: TASK_BOARD }],
+          contents: [{ uri: BOARD_URI, mimeType: "text/html;profile=mcp-app", text: this.board }],
         };
       default:
         throw new Error(`no such method: ${method}`);
