@@ -23,6 +23,11 @@ test.each([
   expect(browserAddress(raw)).toBe(address);
 });
 
+test("a tab shows addresses as long as those with which companies sign in", () => {
+  const address = `https://example.com/?SAMLRequest=${"x".repeat(4000)}`;
+  expect(browserAddress(address)).toBe(address);
+});
+
 test("a server that is announced before it listens is waited for, unless nobody wants it any more", async () => {
   const server = createServer().listen(0, "127.0.0.1");
   await new Promise((resolve) => server.once("listening", resolve));

@@ -17,10 +17,15 @@ export function safeHttpUrl(
   const text = raw.trim() || fallback;
   if (text === "" || text.length > MAX_URL_LENGTH || !URL.canParse(text)) return null;
   const url = new URL(text);
-  if (url.hostname === "" || url.username !== "" || url.password !== "") return null;
-  if (url.protocol === "https:") return url;
-  if (url.protocol !== "http:") return null;
-  return isLoopbackHostname(url.hostname) || httpAllowedOrigins.includes(url.origin) ? url : null;
+  return isSafeUrl(url, httpAllowedOrigins) ? url : null;
+}
+
+/** The same for an address of any length. */
+export function isSafeUrl(url: URL, httpAllowedOrigins: readonly string[] = []): boolean {
+  if (url.hostname === "" || url.username !== "" || url.password !== "") return false;
+  if (url.protocol === "https:") return true;
+  if (url.protocol !== "http:") return false;
+  return isLoopbackHostname(url.hostname) || httpAllowedOrigins.includes(url.origin);
 }
 
 export const safeServiceUrl = (raw: string, fallback = ""): URL | null =>

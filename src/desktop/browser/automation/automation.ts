@@ -1,4 +1,5 @@
 import { setTimeout as pause } from "node:timers/promises";
+import { MAX_URL_LENGTH } from "../../../host/gateway/url-safety.ts";
 import type { BrowserHost, BrowserObservation } from "../../../host/tools/browser.ts";
 import type { BrowserAction } from "../../../host/tools/browser-action.ts";
 import { deferred } from "../../../host/waiting/deferred.ts";
@@ -7,6 +8,7 @@ import type {
   BrowserControlRequest,
   BrowserTabSummary,
 } from "../../../shared/browser/browser-state.ts";
+import { cutText } from "../../../shared/text/cut-text.ts";
 import { browserAddress } from "../address.ts";
 import { PageController } from "../page/page-controller.ts";
 import type { BrowserTab, BrowserTabs } from "../tabs/browser-tabs.ts";
@@ -389,7 +391,7 @@ export class BrowserAutomation implements BrowserHost {
       ...(tabId !== undefined && { tabId }),
       session: { sessionId, paused, tabIds: own.map(({ id }) => id) },
       tabs: own.map((tab) => {
-        const { url, title } = tab.navigation.state;
+        const { url, title } = this.#summary(tab);
         return { tabId: tab.id, url, title, attached: true, active: tab === this.#tabs.current };
       }),
       message: "Open a tab with open_tab, or have the user attach an existing tab from the browser panel.",
@@ -400,7 +402,7 @@ export class BrowserAutomation implements BrowserHost {
     const { url, title } = navigation.state;
     const paused = this.#sessions.get(sessionId ?? "")?.isPaused ?? false;
     const { activity = null, viewport = null } = this.#activities.get(id) ?? {};
-    return { id, sessionId, url, title, paused, activity, viewport };
+    return { id, sessionId, url: cutText(url, MAX_URL_LENGTH), title, paused, activity, viewport };
   }
 }
 
