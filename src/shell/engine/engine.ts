@@ -65,7 +65,7 @@ export async function startEngine(options: EngineOptions): Promise<Engine> {
     spellcheck: { dictionaries: options.spelling ? [options.spelling] : [] },
     translate: { enabled: false },
     // The print dialog would cover the window, even for a page that isn't visible.
-    printing: { enabled: false },
+    printing: { enabled: false, print_preview_disabled: true },
     intl: { accept_languages: options.languages.join(","), selected_languages: options.languages.join(",") },
   });
   if (process.platform === "linux") layMenuPrograms(options.profile);
