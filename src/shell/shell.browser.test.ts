@@ -541,6 +541,13 @@ describe.skipIf(!browser)("the shell over a browser", () => {
         ask.mockClear();
       }
 
+      tab.page.guard({ newWindow() {}, allow: () => false });
+      const leave = `Object.assign(document.createElement("a"), { href: "http://old.example/" }).click()`;
+      await session?.send("Runtime.evaluate", { expression: leave, userGesture: true });
+      await soon(() => expect(titles()).toEqual(["old.example doesn't open here"]));
+      tab.page.guard({ newWindow() {}, allow: () => true });
+      ask.mockClear();
+
       // A page that saves files without end must leave a way out.
       const save = `Object.assign(document.createElement("a"), { href: "data:,x", download: "x" }).click()`;
       const saveMany = () =>

@@ -7,9 +7,9 @@ export interface PageQuestion {
   /**
    * "beforeunload" asks whether unsaved text in the page may be lost; "login" asks for a name and a password, one on
    * each line of the answer; "resend" asks whether a form may be sent again; "download" only tells that files can't be
-   * downloaded.
+   * downloaded, and "refused" that the site whose name is the text can't be opened.
    */
-  kind: Protocol.Page.DialogType | "download" | "login" | "resend";
+  kind: Protocol.Page.DialogType | "download" | "login" | "refused" | "resend";
   site: string;
   text: string;
   field: string;
@@ -108,7 +108,12 @@ export class NavigationReport {
         const mainFrame = frameId === this.#mainFrame;
         const ask = this.#askToLeave;
         this.#askToLeave = undefined;
-        if (!(rules()?.allow({ url, mainFrame, redirect }) ?? true)) return false;
+        if (!(rules()?.allow({ url, mainFrame, redirect }) ?? true)) {
+          const text = mainFrame ? hostOf(url) : "";
+          // Otherwise a click on the link would seem to do nothing.
+          if (text) void site?.question({ kind: "refused", site: this.#site(), text, field: "" });
+          return false;
+        }
         const resend = { kind: "resend", site: this.#site(), text: "", field: "" } as const;
         const askToResend =
           mainFrame && sends && this.#isReloading && !redirect ? () => site?.question(resend) : undefined;

@@ -366,7 +366,9 @@ export class Tab implements TabView {
     // An agent may leave a page with unsaved text without being asked.
     const isAgents = this.#driver !== undefined && !this.page.focused;
     if (isLeft && (isAgents || !(isInSight || isLed))) return "";
-    if ((kind === "download" || isResent) && isAgents) return null;
+    if ((kind === "download" || kind === "refused" || isResent) && isAgents) return null;
+    // The application tells itself what became of an address that it was given.
+    if (kind === "refused" && this.#isLed) return null;
     const { typist } = this.#window;
     // If the person types elsewhere in the window, their text would go into the question's field, and Enter would
     // send it to the page.

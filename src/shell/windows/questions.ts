@@ -61,6 +61,10 @@ export function questionOfPage(
       ...silence,
     };
   }
+  const note = {
+    accept: "OK",
+    ...(isRepeated && { silence: say("Não avisar mais", "Don't tell me again") }),
+  };
   if (kind === "download") {
     return {
       title: say("O arquivo não foi baixado", "The file wasn't downloaded"),
@@ -68,8 +72,17 @@ export function questionOfPage(
         "Aqui só se veem páginas. Para baixar o arquivo, abra esta página no seu navegador.",
         "Pages can only be looked at here. To download the file, open this page in your browser.",
       ),
-      accept: "OK",
-      ...(isRepeated && { silence: say("Não avisar mais", "Don't tell me again") }),
+      ...note,
+    };
+  }
+  if (kind === "refused") {
+    return {
+      title: say(`${text} não abre aqui`, `${text} doesn't open here`),
+      text: say(
+        "Só endereços https e servidores deste computador abrem aqui. Copie o link e abra-o no seu navegador.",
+        "Only https addresses and servers on this computer open here. Copy the link and open it in your browser.",
+      ),
+      ...note,
     };
   }
   return {
