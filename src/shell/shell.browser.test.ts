@@ -351,6 +351,20 @@ describe.skipIf(!browser)("the shell over a browser", () => {
       await session.attach();
       await session.send("Runtime.evaluate", { expression: `open("${origin}/new")`, userGesture: true });
       await soon(() => expect(newWindow).toHaveBeenCalledWith(`${origin}/new`));
+      const add = (html: string) =>
+        `document.body.innerHTML = ${JSON.stringify(html)}; document.body.firstChild`;
+      const click = `dispatchEvent(new MouseEvent("click", { ctrlKey: true, cancelable: true }))`;
+      const clickLink = `${add(`<a href="/beside">Link</a>`)}.${click}`;
+      await session.send("Runtime.evaluate", { expression: clickLink, userGesture: true });
+      await soon(() => expect(newWindow).toHaveBeenLastCalledWith(`${origin}/beside`));
+      expect(newWindow).toHaveBeenCalledTimes(2);
+
+      // What a form sends for a new window is answered in the page's place.
+      const pay = `${add(`<form method="post" action="/pay" target="_blank"><button>Pay</button></form>`)}.firstChild.click()`;
+      await session.send("Runtime.evaluate", { expression: pay, userGesture: true });
+      await soon(() => expect(tab.page.title).toBe("POST"));
+      expect(sent.splice(0)).toEqual(["POST"]);
+      expect(newWindow).toHaveBeenCalledTimes(2);
       session.detach();
       await drive();
     });

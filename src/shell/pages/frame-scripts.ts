@@ -4,7 +4,7 @@ import { joinPieces, type PageMessage } from "./bridge-scripts.ts";
 import { addScript, WORLD } from "./channels.ts";
 import { limitContextMenu } from "./context-menu.ts";
 import { guardKeys, returnKeys, stopWheelZoom } from "./keys.ts";
-import { hostOf, refuseOtherSchemes } from "./navigation-guard.ts";
+import { answerHere, hostOf, refuseOtherSchemes } from "./navigation-guard.ts";
 
 interface World {
   session: Session;
@@ -70,6 +70,7 @@ export class FrameScripts {
     session.tell("Runtime.enable");
     session.tell("Runtime.addBinding", { name: "toHost", executionContextName: WORLD });
     if (isTab) addScript(session, scriptText(returnKeys, "toHost"), WORLD);
+    if (isTab) addScript(session, scriptText(answerHere), WORLD);
     addScript(session, scriptText(guardKeys, "toHost", isTab), WORLD);
     addScript(session, scriptText(refuseOtherSchemes, "toHost"), WORLD);
     addScript(session, scriptText(stopWheelZoom), WORLD);

@@ -1,6 +1,6 @@
 import type { Protocol } from "devtools-protocol";
 import type { Connection, Session } from "../engine/connection.ts";
-import type { PageWindow } from "../frame/surrounding.ts";
+import type { PageEvent, PageWindow } from "../frame/surrounding.ts";
 
 declare const window: PageWindow;
 
@@ -56,6 +56,22 @@ export function refuseOtherSchemes(reporter: string): void {
     if (isFile) surrounding[reporter]?.('[["download"]]');
     if ((!known || isFile || tooLong) && event.cancelable) event.preventDefault();
   });
+}
+
+/**
+ * Runs in a tab's pages. They can't open windows, but the engine may have fetched a new window's address before it closes
+ * it. So what would answer there answers here: a form is sent once, and a link that works only once still does.
+ */
+export function answerHere(): void {
+  // A frame may be allowed to open windows, but not to leave its place.
+  if (window !== window.top) return;
+  const stay = (event: PageEvent) => {
+    for (const element of event.composedPath() as Partial<Record<"target" | "formTarget", unknown>>[]) {
+      if (element.target === "_blank") element.target = "_self";
+      if (element.formTarget === "_blank") element.formTarget = "_self";
+    }
+  };
+  for (const event of ["click", "submit"]) window.addEventListener(event, stay, true);
 }
 
 interface NavigateEvent {

@@ -196,6 +196,10 @@ export class NavigationReport {
       this.settle();
     });
     session.on("Page.windowOpen", ({ url }) => rules()?.newWindow(url));
+    // A link that was clicked with Ctrl, Shift or the middle button opens none, and is only told of here.
+    session.on("Page.frameRequestedNavigation", ({ url, disposition }) => {
+      if (disposition === "newTab" || disposition === "newWindow") rules()?.newWindow(url);
+    });
   }
 
   #hearQuestions(session: Session, { question }: SiteRequests): void {
