@@ -168,16 +168,19 @@ async function changedPaths(
     [...new Set(places.flat())].filter((path) => !seen.has(path) && !liesOutside(path)),
   );
   const leftOut = new Set(present?.leftOut);
+  let place = 0;
   for (const [index, { replacedPaths, others = [], startedAt }] of all.entries()) {
     const told = differences[index];
-    for (const path of located(replacedPaths)) note(path, index);
+    // Of a turn without snapshots, only an earlier one tells what was there before.
+    if (told) place = index;
+    for (const path of located(replacedPaths)) note(path, place);
     for (const path of places[index] ?? []) {
       // The snapshots tell whether a file changed, unless it lies outside of them.
       const isUnseen = ignored.has(path) || isLeftOut(path, leftOut) || liesInOtherRepository(root, path);
-      if (!told || isUnseen || liesOutside(path)) note(path, index);
+      if (!told || isUnseen || liesOutside(path)) note(path, place);
     }
     const theirs = new Set(others);
-    for (const path of told ?? []) if (!theirs.has(path)) note(path, index, startedAt);
+    for (const path of told ?? []) if (!theirs.has(path)) note(path, place, startedAt);
   }
   return changed;
 }

@@ -1,5 +1,13 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, readdirSync, readFileSync, truncateSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  truncateSync,
+  writeFileSync,
+} from "node:fs";
 import { delimiter, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
@@ -130,6 +138,22 @@ test("what the person wrote between requests is named when it can't come back, s
   await runs("echo 1 >> notes.md", id, 1);
   expect((await host.agent.planTurnRestore(id, 0)).changedSince).toEqual(["notes.md"]);
 });
+
+test.skipIf(process.platform === "win32")(
+  "what the person wrote before a request without a snapshot is named before it is taken back",
+  async () => {
+    // As on a slow drive.
+    beforeGit("write-tree", "[ ! -e ../slow ] || exit 1");
+    const id = await runs("echo 1 > made.txt");
+    await host.agent.planTurnRestore(id, 0);
+    host.write("notes.md", "mine\n");
+    writeFileSync(join(host.root, "slow"), "");
+    await runs("echo 1 >> notes.md", id, 1);
+    await host.agent.timeline(id);
+    rmSync(join(host.root, "slow"));
+    expect((await host.agent.planTurnRestore(id, 0)).changedSince).toEqual(["notes.md"]);
+  },
+);
 
 test("what was written in a repository within this one is named as left as it is", async () => {
   git("init", "--quiet", "library");
