@@ -115,13 +115,15 @@ export async function findCheckpoint(
   }
   const paths = await changedPaths(root, cwd, done, present);
   // What others have changed before the work got to the file is not the work's, so it stays.
-  const starts = done.map((work) => work.commit);
-  const before = await withLaterFiles(
-    root,
-    commit,
-    starts,
-    (path, place) => paths.get(path)?.first === place,
-  );
+  const later = new Map<string, string[]>();
+  for (const [path, { first }] of paths) {
+    const start = done[first]?.commit ?? commit;
+    if (start === commit || liesOutside(path)) continue;
+    const files = later.get(start) ?? [];
+    files.push(path);
+    later.set(start, files);
+  }
+  const before = await withLaterFiles(root, commit, later);
   if (!before) for (const change of paths.values()) change.first = 0;
   return {
     ...{ cwd, records, all: done, paths, present, lookedAt: began + ahead, ahead },

@@ -119,9 +119,16 @@ test("what the person wrote between requests is back after an undo of both, unle
   const id = await runs("echo 1 > made.txt; echo 1 >> shared.txt");
   await host.agent.planTurnRestore(id, 0);
   for (const name of ["notes.md", "gone.md", "shared.txt"]) host.write(name, "mine\r\n");
-  await runs("mv notes.md chapter.md; sed -i s/mine/1/ chapter.md shared.txt; rm gone.md", id, 1);
+  host.write("film", "");
+  // Too large for a snapshot.
+  truncateSync(join(host.cwd, "film"), 3e9);
+  await runs(
+    "mv notes.md chapter.md; sed -i s/mine/1/ chapter.md shared.txt; rm gone.md; echo 1 > film",
+    id,
+    1,
+  );
   const preview = await host.agent.planTurnRestore(id, 0);
-  expect(preview.changedSince).toEqual(["shared.txt"]);
+  expect(preview).toMatchObject({ changedSince: ["shared.txt"], leftOut: ["film"] });
   const { restored, deleted } = await host.agent.restoreTurn(id, 0, preview.asOf);
   expect([restored.sort(), deleted.sort()]).toEqual([
     ["gone.md", "notes.md", "shared.txt"],

@@ -6,52 +6,54 @@ import { log } from "../../diagnostics/log.ts";
 import { quietGit, runGit } from "../command/run-git.ts";
 import { wholeAnswer } from "../command/whole-answer.ts";
 import { repositoryFolders } from "../repository.ts";
-import { changedBetween, type Pair } from "./compare-snapshots.ts";
-import { eachBatch } from "./git-paths.ts";
 import { writeCommit } from "./loose-objects.ts";
 import { notedFiles, withNotes } from "./snapshot-notes.ts";
 
 /**
- * A snapshot like the first one, in which the chosen files are as in the later one of that place. Null when git can't
- * make it, or has stored the later ones by other rules.
+ * A snapshot like the first one, in which the files listed for later ones are as in those. Null when git can't make it,
+ * or has stored the later ones by other rules.
  */
 export async function withLaterFiles(
   root: string,
   first: string,
-  later: readonly (string | undefined)[],
-  isChosen: (path: string, place: number) => boolean,
+  later: ReadonlyMap<string, readonly string[]>,
 ): Promise<string | null> {
+  if (later.size === 0) return first;
   try {
-    const pairs = later.map((commit): Pair => [first, commit]);
-    const changes = await changedBetween(root, pairs);
     const notes = await notedFiles(root, first);
+    const missing = new Set(notes.leftOut);
     const entries: string[] = [];
-    for (const [place, commit = ""] of later.entries()) {
-      const chosen = new Set(changes[place]?.filter((path) => isChosen(path, place)));
-      if (chosen.size === 0) continue;
-      const { storedWith, ownBytes, ownersOnly } = await notedFiles(root, commit);
-      const hasOtherRules = changes[place]?.some((path) => basename(path) === ".gitattributes");
-      if (hasOtherRules || storedWith.join() !== notes.storedWith.join()) return null;
+    for (const [commit, paths] of later) {
+      const chosen = new Set(paths);
+      const { storedWith, ownBytes, ownersOnly, leftOut } = await notedFiles(root, commit);
+      if (storedWith.join() !== notes.storedWith.join()) return null;
       const joined = (before: string[], then: string[]) => [
         ...before.filter((path) => !chosen.has(path)),
         ...then.filter((path) => chosen.has(path)),
       ];
       notes.ownBytes = joined(notes.ownBytes, ownBytes);
       notes.ownersOnly = joined(notes.ownersOnly, ownersOnly);
-      const list = ["--literal-pathspecs", "ls-tree", "-r", "-z", commit, "--"];
-      const held = await eachBatch([...chosen], (batch) => wholeAnswer(quietGit([...list, ...batch]), root));
-      // The first kind of line takes a path out.
-      entries.push(...[...chosen].map((path) => `0 ${"0".repeat(commit.length)}\t${path}`), ...held);
+      for (const place of leftOut) missing.add(place);
+      const compare = quietGit(["diff-tree", "-r", "--no-renames", "-z", first, commit]);
+      const pieces = (await wholeAnswer(compare, root)).values();
+      for (const piece of pieces) {
+        const path = pieces.next().value;
+        if (path === undefined) break;
+        if (basename(path) === ".gitattributes") return null;
+        const [, mode, , id] = piece.split(" ");
+        if (chosen.has(path)) entries.push(`${mode} ${id}\t${path}`);
+      }
     }
-    if (entries.length === 0) return first;
-    return await commitWith(root, first, entries.filter(Boolean), withNotes("vorq checkpoint", notes));
+    if (entries.length === 0 && missing.size === notes.leftOut.length) return first;
+    const message = withNotes("vorq checkpoint", { ...notes, leftOut: [...missing] });
+    return await commitWith(root, first, entries, message);
   } catch (error) {
     log("checkpoint", errorMessage(error));
     return null;
   }
 }
 
-/** Commits the snapshot's files with these entries, which are lines as `git ls-tree` prints them. */
+/** Commits the snapshot's files with these entries. Those without a mode take a file out. */
 async function commitWith(
   root: string,
   snapshot: string,
