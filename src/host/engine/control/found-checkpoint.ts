@@ -48,7 +48,7 @@ export async function changedFiles(engine: Engine, sessionId: string): Promise<s
 }
 
 interface PathChange {
-  /** The place of the first piece of work that changed the path. One that was taken back counts only if all were. */
+  /** The place of the first piece of work that changed the path. */
   first: number;
   /** When the last one began; 0 if unknown. */
   lastBegun: number;
@@ -154,8 +154,7 @@ async function changedPaths(
   const changed = new Map<string, PathChange>();
   const note = (path: string, place: number, begun = 0) => {
     const { first = place, lastBegun = 0 } = changed.get(path) ?? {};
-    const isTakenBack = all[first]?.undone && !all[place]?.undone;
-    changed.set(path, { first: isTakenBack ? place : first, lastBegun: Math.max(lastBegun, begun) });
+    changed.set(path, { first, lastBegun: Math.max(lastBegun, begun) });
   };
   const pairs = all.map(({ commit, endCommit }, index): Pair => {
     return [commit, endCommit ?? startAfter(all, index) ?? present?.tree];
@@ -170,17 +169,21 @@ async function changedPaths(
     [...new Set(places.flat())].filter((path) => !seen.has(path) && !liesOutside(path)),
   );
   const leftOut = new Set(present?.leftOut);
+  const isUndoneAgain = all.every(({ undone }) => undone);
   let place = 0;
-  for (const [index, { replacedPaths, others = [], startedAt }] of all.entries()) {
+  for (const [index, { replacedPaths, others = [], startedAt, undone }] of all.entries()) {
     const told = differences[index];
     // Of a turn without snapshots, only an earlier one tells what was there before.
     if (told) place = index;
-    for (const path of located(replacedPaths)) note(path, place);
+    // What was taken back is no longer the work's.
+    const isBack = undone && !isUndoneAgain;
+    if (!isBack) for (const path of located(replacedPaths)) note(path, place);
     for (const path of places[index] ?? []) {
       // The snapshots tell whether a file changed, unless it lies outside of them.
       const isUnseen = ignored.has(path) || isLeftOut(path, leftOut) || liesInOtherRepository(root, path);
       if (!told || isUnseen || liesOutside(path)) note(path, place);
     }
+    if (isBack) continue;
     const theirs = new Set(others);
     for (const path of told ?? []) if (!theirs.has(path)) note(path, place, startedAt);
   }

@@ -162,6 +162,14 @@ test.skipIf(process.platform === "win32")(
   },
 );
 
+test("what the person writes after an undo stays when they also undo an earlier request", async () => {
+  const id = await runs("echo 1 > a.txt");
+  await runs("echo 1 > b.txt", id, 1);
+  await host.agent.restoreTurn(id, 1);
+  host.write("b.txt", "mine\n");
+  expect(await host.agent.restoreTurn(id, 0)).toMatchObject({ restored: [], deleted: ["a.txt"] });
+});
+
 test("what was written in a repository within this one is named as left as it is", async () => {
   git("init", "--quiet", "library");
   host.write("library/b.txt", "old\n");
