@@ -9,6 +9,10 @@ let sink: LogSink = writeToConsole;
 
 // The terminal in which the program was started may be gone. Without a listener the next line would end the program.
 process.stderr.on("error", () => {});
+// Ctrl+S stops a terminal. Node.js would wait for it at the next line, and all windows and agents with it.
+if (process.stderr.isTTY) {
+  (process.stderr as { _handle?: { setBlocking?(wait: boolean): void } })._handle?.setBlocking?.(false);
+}
 
 /** The diagnostic log for all host code. Never pass it a settings record or a credential. */
 export function log(scope: string, ...parts: unknown[]): void {
