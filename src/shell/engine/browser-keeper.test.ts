@@ -16,12 +16,18 @@ afterEach(() => {
 });
 
 /** A browser that runs until it is killed. */
-function browser(): Engine {
+function browser(wasStopped = false): Engine {
   let kill = () => {};
   const closed = new Promise<void>((end) => {
     kill = end;
   });
-  return { home: "", connection: { closed }, ended: closed.then(() => ""), kill } as unknown as Engine;
+  return {
+    home: "",
+    connection: { closed },
+    ended: closed.then(() => ""),
+    wasStopped: () => wasStopped,
+    kill,
+  } as unknown as Engine;
 }
 
 test("a browser that ends is started again, also when that fails at first", async () => {
@@ -39,6 +45,21 @@ test("a browser that ends is started again, also when that fails at first", asyn
   expect([events.lost, events.returned, events.gaveUp].map(({ mock }) => mock.calls.length)).toEqual([
     1, 1, 0,
   ]);
+});
+
+test.each([
+  ["crashes", false, 1],
+  ["is ended by others", true, 0],
+])("a browser that %s again and again", async (_, wasStopped, givenUp) => {
+  vi.spyOn(Frame, "open").mockResolvedValue({ on() {} } as unknown as Frame);
+  const events = { frame: async () => {}, lost: vi.fn(), returned: vi.fn(), gaveUp: vi.fn() };
+  const keeper = new BrowserKeeper(async () => browser(wasStopped), events);
+  await keeper.started;
+  for (let time = 0; time < 4; time++) {
+    keeper.replace();
+    await vi.advanceTimersByTimeAsync(3000);
+  }
+  expect(events.gaveUp).toHaveBeenCalledTimes(givenUp);
 });
 
 test("a window that can't be opened gets another browser, a panel waits for the next click", async () => {

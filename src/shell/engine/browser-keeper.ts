@@ -92,6 +92,15 @@ export class BrowserKeeper {
     }
   }
 
+  async #startAfter(engine: Engine, life: number): Promise<Engine> {
+    await engine.ended;
+    // Agents end a project's browsers by name, again and again, and this one with them.
+    const hasFailed = life < SHORT_LIFE && !engine.wasStopped();
+    this.#shortLives = hasFailed ? this.#shortLives + 1 : 0;
+    if (this.#shortLives === MOST_SHORT_LIVES) throw new Error("The browser keeps ending.");
+    return this.#startAgain();
+  }
+
   /** What has ended the browser, such as a lack of memory, may prevent the next start too. */
   async #startAgain(): Promise<Engine> {
     for (let attempt = 1; ; attempt++) {
@@ -115,13 +124,9 @@ export class BrowserKeeper {
     const started = Date.now();
     await engine.connection.closed;
     if (this.#ending) return;
-    this.#shortLives = Date.now() - started < SHORT_LIFE ? this.#shortLives + 1 : 0;
     this.#ready = undefined;
     // Requests for a window now wait for the next browser.
-    this.#engine =
-      this.#shortLives < MOST_SHORT_LIVES
-        ? engine.ended.then(() => this.#startAgain())
-        : Promise.reject(new Error("The browser keeps ending."));
+    this.#engine = this.#startAfter(engine, Date.now() - started);
     this.#engine.catch(() => {});
     this.#events.lost();
     try {

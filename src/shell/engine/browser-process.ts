@@ -9,12 +9,16 @@ export interface BrowserProcess {
   connection: Connection;
   /** Settles when the process has ended, with its last output. */
   ended: Promise<string>;
+  /** Whether somebody else has ended the process, rather than a crash or `kill`. */
+  wasStopped(): boolean;
   /** Asks the browser to close, and kills the process if it doesn't. */
   close(): Promise<void>;
   kill(): void;
 }
 
 const CLOSE_LIMIT = 3000;
+/** How a browser ends when people and programs end it. With a window it takes SIGTERM for a wish to quit. */
+const STOPPED = new Set<unknown>([0, "SIGTERM", "SIGKILL", "SIGINT", "SIGHUP"]);
 const LONGEST_SCRIPT = 10_000;
 /** Some systems have the program only under a name with the release channel. */
 const NAMES = [
@@ -94,6 +98,7 @@ export function startBrowser(
   return {
     connection,
     ended,
+    wasStopped: () => !child.killed && STOPPED.has(child.exitCode ?? child.signalCode),
     async close() {
       const force = setTimeout(() => child.kill("SIGKILL"), CLOSE_LIMIT);
       connection.browser.tell("Browser.close");

@@ -54,6 +54,7 @@ export interface Engine {
   /** Fails when a step takes longer than `limit` milliseconds. */
   openWindow(limit: number): Promise<WindowTarget>;
   readonly ended: Promise<string>;
+  wasStopped(): boolean;
   close(): Promise<void>;
   kill(): void;
 }
@@ -137,6 +138,7 @@ async function prepare(child: BrowserProcess, options: EngineOptions): Promise<E
       return next;
     },
     ended: child.ended,
+    wasStopped: child.wasStopped,
     close: child.close,
     kill: child.kill,
   };
