@@ -1,5 +1,7 @@
 // Opens the workbench: sets up and builds what is missing, then runs the application in this process.
 // Without a gateway or a harness of one's own, the practice ones serve, and the window says so.
+// The "|| exit" in package.json keeps a shell between npm and this process. Without it, npm would pass on the signal
+// with which agents end a project's server: pkill -f "npm start".
 import { spawn } from "node:child_process";
 import { randomInt } from "node:crypto";
 import { once } from "node:events";
