@@ -117,7 +117,7 @@ export async function findCheckpoint(
   // What others have changed before the work got to the file is not the work's, so it stays.
   const later = new Map<string, string[]>();
   for (const [path, { first }] of paths) {
-    const start = done[first]?.commit ?? commit;
+    const start: string = done[first]?.commit ?? commit;
     if (start === commit || liesOutside(path)) continue;
     const files = later.get(start) ?? [];
     files.push(path);
