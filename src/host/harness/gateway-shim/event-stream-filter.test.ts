@@ -1,6 +1,7 @@
 import { describe, expect, test } from "vitest";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import { createResponsesSseNormalizer } from "./event-stream-filter.ts";
+import { ResponsesStream } from "./responses-stream.ts";
 
 function filtered(text: string, cut = Number.POSITIVE_INFINITY): string {
   const filter = createResponsesSseNormalizer();
@@ -166,5 +167,15 @@ describe("repairs", () => {
     const lines = [created, added(), added(), delta()].map((event) => `data: ${JSON.stringify(event)}\n\n`);
     const numbers = dataOf(filtered(lines.join(""))).map((event) => event.sequence_number);
     expect(numbers).toEqual([undefined, undefined, 1]);
+  });
+
+  test("calls that are never announced are held back up to 16 MiB in all", () => {
+    const long = "x".repeat(1_000_000);
+    const stream = new ResponsesStream();
+    for (let index = 0; index < 30; index++) {
+      stream.handle(argumentsDone({ arguments: long }));
+      stream.handle({ ...delta(index), item_id: long });
+    }
+    expect(stream.drain()).toHaveLength(16);
   });
 });

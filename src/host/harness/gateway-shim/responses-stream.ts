@@ -1,19 +1,10 @@
-import {
-  asArray,
-  asNumber,
-  asRecord,
-  asString,
-  type JsonRecord,
-  str,
-} from "../../../shared/text/json-values.ts";
+import { asArray, asNumber, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 
 /** "pass" leaves the event as it is. A list replaces it; an empty one removes it. */
 type StreamDecision = "pass" | JsonRecord[];
 
-/** How much of one answer is held back at most. Arguments that are longer come once more when they are complete. */
-const MOST_HELD_BYTES = 16_777_216;
-/** What an event takes beside its text. */
-const EVENT_BYTES = 100;
+/** How much of one answer is kept at most. Arguments that are longer come once more when they are complete. */
+const MOST_KEPT_CHARACTERS = 16_777_216;
 
 /**
  * Repairs one answer of the gateway for the harness, which reads the event stream strictly: events sent twice, calls
@@ -29,9 +20,9 @@ export class ResponsesStream {
   readonly #settled = new Set<number>();
   /** Argument events held back until their call is announced. */
   readonly #held = new Map<number, { itemId: string | null; events: JsonRecord[] }>();
-  #room = MOST_HELD_BYTES;
   /** Reasoning items with a summary: their raw text is dropped, since it would repeat the summary. */
   readonly #mirrored = new Set<string>();
+  #room = MOST_KEPT_CHARACTERS;
   /** The last number sent to the harness. */
   #sequence = 0;
   /** Set once an event was held back, dropped or added: from then on all events are numbered anew. */
@@ -62,7 +53,7 @@ export class ResponsesStream {
       case "response.reasoning_summary_part.added":
       case "response.reasoning_summary_text.delta": {
         const key = reasoningKey(event);
-        if (key !== null) this.#mirrored.add(key);
+        if (key !== null && !this.#mirrored.has(key) && this.#hasRoomFor(key)) this.#mirrored.add(key);
         return this.#forward(event);
       }
       case "response.reasoning_text.delta":
@@ -168,12 +159,19 @@ export class ResponsesStream {
   }
 
   #hold(index: number, event: JsonRecord): StreamDecision {
-    const held = this.#held.get(index) ?? { itemId: null, events: [] };
-    held.itemId ??= asString(event.item_id);
-    this.#room -= EVENT_BYTES + str(event.delta).length;
-    if (this.#room > 0) held.events.push(event);
-    this.#held.set(index, held);
+    if (this.#hasRoomFor(event)) {
+      const held = this.#held.get(index) ?? { itemId: null, events: [] };
+      held.itemId ??= asString(event.item_id);
+      held.events.push(event);
+      this.#held.set(index, held);
+    }
     return this.#drop();
+  }
+
+  /** Once something has found no room, nothing else is kept either: the rest of it would make no sense. */
+  #hasRoomFor(kept: JsonRecord | string): boolean {
+    if (this.#room > 0) this.#room -= JSON.stringify(kept).length;
+    return this.#room > 0;
   }
 
   #release(index: number): JsonRecord[] {
