@@ -120,6 +120,8 @@ export function permissionFromOmpRequest(
     });
   }
   const description = subject ?? (message || title);
+  // No card can show it, and to look for paths in a huge command would hold up everybody.
+  if (boundedUtf8Size(description, INTERACTION_LIMITS.permissionDescriptionBytes) === null) return null;
   const named = textsIn(activeTool?.args ?? {}, ["filePath", "path", "cwd", "directory"]);
   const resources = [...new Set([...named, ...resourcePaths(description)])];
   return normalizeProviderPermission({
