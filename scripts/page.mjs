@@ -54,6 +54,8 @@ async function look() {
         [true, "en"],
       ]) {
         const page = await openPage(browser, folder, recording, { ...size, dark, language });
+        // The same page has shown the recording before.
+        for (const event of ["console", "pageerror"]) page.removeAllListeners(event);
         page.on("console", (message) => console.log(`${recording}: ${message.text()}`));
         page.on("pageerror", (error) => console.log(`${recording}: ${error.stack}`));
         await page.waitForTimeout(600);
