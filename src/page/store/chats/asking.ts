@@ -3,7 +3,7 @@ import type { ChatMessage } from "../../../shared/chat/chat.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { Host } from "../../host/bridge.ts";
 import type { KeptDrafts } from "../kept/kept-drafts.ts";
-import { NOTHING_WRITTEN } from "../writing/writing.ts";
+import { NOTHING_WRITTEN, type Writing } from "../writing/writing.ts";
 import { type Chat, type ChatEntry, draftKey, entryOf, newMessage } from "./chat.ts";
 import { keptAs } from "./kept-images.ts";
 
@@ -29,6 +29,15 @@ interface AskingOptions {
 
 export function createAsking(options: AskingOptions): Asking {
   const { drafts, host } = options;
+  const sending = new Set<{ place: string; message: Writing }>();
+  /** If the host ends before it has the messages, the next start gives them back. */
+  const keepSending = (place: string) => {
+    const kept = [...sending].filter((one) => one.place === place);
+    drafts.keepFollowUps(
+      place,
+      kept.map(({ message }) => message),
+    );
+  };
   return {
     async send(chat) {
       const [text, attachments] = [chat.text.peek(), [...chat.images.peek()]];
@@ -38,13 +47,15 @@ export function createAsking(options: AskingOptions): Asking {
         chat.images.value = [];
         chat.sentImages.value = [...chat.sentImages.peek(), ...attachments];
       });
-      // If the host ends before it has the message, the next start gives it back.
       const place = draftKey(chat.id.peek());
-      drafts.keepFollowUps(place, [{ ...NOTHING_WRITTEN, text, attachments: attachments.map(keptAs) }]);
+      const sent = { place, message: { ...NOTHING_WRITTEN, text, attachments: attachments.map(keptAs) } };
+      sending.add(sent);
+      keepSending(place);
       const isSent = await ask(options, chat, chat.entries.peek(), text.trim(), (id) =>
         host.request("app/chat/send", { id, text, model: chat.model.peek(), attachments }),
       );
-      drafts.keepFollowUps(place, []);
+      sending.delete(sent);
+      keepSending(place);
       batch(() => {
         chat.sentImages.value = chat.sentImages.peek().filter((image) => !attachments.includes(image));
         if (isSent) return;

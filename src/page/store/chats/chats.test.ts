@@ -97,16 +97,19 @@ test("what was not kept stands in the console again, before what was written mea
   expect(chats.unsent.peek().text.peek()).toBe("");
 });
 
-test("two messages that are sent before the host has answered begin one conversation", async () => {
+test("two messages that are sent before the host has answered begin one conversation, and both are kept until then", async () => {
   let begun = 0;
   const sent: unknown[] = [];
-  const { chats } = start({
+  const drafts = keepDrafts(undefined, undefined);
+  const kept = () => drafts.followUps().get("chat ") ?? [];
+  const answers: Recording["answers"] = {
     "app/chat/create": () => ({ conversation: { ...created.conversation, id: `c${++begun}` } }),
     "app/chat/send": ({ id, text }) => {
-      sent.push([id, text]);
+      sent.push([id, text, kept().some((waiting) => waiting.text === text)]);
       return { message: message(text, "user", text), answering: `a ${text}` };
     },
-  });
+  };
+  const { chats } = start(answers, drafts);
   const chat = chats.unsent.peek();
   const sending = ["first", "second"].map((text) => {
     chat.text.value = text;
@@ -114,9 +117,10 @@ test("two messages that are sent before the host has answered begin one conversa
   });
   await Promise.all(sending);
   expect(sent).toEqual([
-    ["c1", "first"],
-    ["c1", "second"],
+    ["c1", "first", true],
+    ["c1", "second", true],
   ]);
+  expect(kept()).toEqual([]);
 });
 
 const image = { id: "door", mime: "image/png", width: 3, height: 2, dataBase64: "AAAA" } as const;
