@@ -1,11 +1,11 @@
 export type Language = "pt" | "en";
 
-/** The language of a text, recognized by its most common short words and by its accents. "a" is a word in both. */
+/** The language of a text, recognized by its most common short words and by its accents. "a", "no" and "café" are words in both. */
 export function languageOf(text: string): Language {
   const english =
     /\b(?:the|an|is|are|my|your|to|of|and|with|for|it|this|you|what|how|why|please|hello|hi|help|add|fix|make|build|change|create|rename|delete|remove|in|on|run|show|list|open|write|tests?)\b/gi;
   const portuguese =
-    /[ãõáéíóúâêôàç]|\b(?:os?|as|uma?|meu|minha|de|d[ao]s?|n[ao]s?|e|com|para|que|como|por|isso|isto|oi|rode|quero|crie|mude)\b/gi;
+    /[ãõáíóúâêôàç]|\b(?:os?|as|uma?|meu|minha|de|d[ao]s?|na|n[ao]s|e|com|para|que|como|por|isso|isto|oi|rode|quero|crie|mude)\b/gi;
   const count = (words: RegExp) => text.match(words)?.length ?? 0;
   return count(english) > count(portuguese) ? "en" : "pt";
 }
