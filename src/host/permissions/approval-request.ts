@@ -66,7 +66,7 @@ export function ompApprovalContext(
   const found = (activeTool?: ToolCall): ApprovalContext => ({
     ...(activeTool ? { activeTool } : {}),
     knownServers: [],
-    uncertain: activeTool !== undefined && pathsOf(activeTool.args).length > 1,
+    uncertain: activeTool !== undefined && mayChangeOthers(activeTool.args),
   });
   // The arguments of another tool may contain a line that looks like a command.
   const [, allowed] = ALLOWED_TOOL.exec(`${str(frame.title)}\n${messageBeforeCommand(message)}`) ?? [];
@@ -141,6 +141,15 @@ function subjectOf({ name, args }: ToolCall): string | undefined {
 
 /** All given paths, since only the tool knows which of two counts. */
 const pathsOf = (args: JsonRecord) => [...new Set(textsIn(args, ["filePath", "path"]))];
+
+/**
+ * Whether a call may change other files than those that a rule would be about: only the tool knows which of two paths
+ * counts, and a patch without a path names any number.
+ */
+function mayChangeOthers(args: JsonRecord): boolean {
+  const { length } = pathsOf(args);
+  return length > 1 || (length === 0 && "patch" in args);
+}
 
 const textsIn = (args: JsonRecord, keys: readonly string[]) =>
   keys.map((key) => asString(args[key])).filter((text) => text !== null);

@@ -113,12 +113,14 @@ test("the agent's question is none of its approvals, whatever may be answered", 
   }
 });
 
-test("of two paths that a call names, both are on the card, and only the person may approve", () => {
+test("a call that may change several files shows them all, and only the person may approve", () => {
   const write = { name: "write", args: { filePath: "docs/../.bashrc", path: "../.bashrc" } };
   expect(read(confirm("", "Allow tool write?"), [write])).toMatchObject({
     request: { description: "docs/../.bashrc\n../.bashrc" },
     plain: false,
   });
+  const patch = { name: "apply_patch", args: { patch: "*** Update File: ./a.c\n*** Update File: .env" } };
+  expect(read(confirm("", "Allow tool apply_patch?"), [patch])).toMatchObject({ plain: false });
   expect(read(confirm("Command: ls"), [bash("ls", { cmd: "rm x" })])).toMatchObject({
     request: { description: "ls\nCommand: rm x" },
     plain: false,
