@@ -1,7 +1,6 @@
 import type { DesktopSettings } from "../../shared/settings/settings.ts";
 import { safeLocalPreviewUrl } from "../../shared/terminal-output/local-preview-url.ts";
-
-const MAX_BROWSER_LINK_LENGTH = 2048;
+import { browserAddress } from "../browser/address.ts";
 
 type LinkTarget = { where: "built-in" | "system"; url: string } | { where: "refused" | "nowhere" };
 
@@ -15,10 +14,6 @@ export function linkTarget(
   if (parsed.protocol !== "http:" && parsed.protocol !== "https:") return { where: "refused" };
   const local = safeLocalPreviewUrl(parsed.href);
   if (local) return { where: settings.devLinkDestination, url: local };
-  const fitsInside =
-    parsed.protocol === "https:" &&
-    !parsed.username &&
-    !parsed.password &&
-    parsed.href.length <= MAX_BROWSER_LINK_LENGTH;
-  return { where: fitsInside ? settings.webLinkDestination : "system", url: parsed.href };
+  const opensInside = browserAddress(parsed.href) !== null;
+  return { where: opensInside ? settings.webLinkDestination : "system", url: parsed.href };
 }

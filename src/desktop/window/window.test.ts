@@ -77,6 +77,11 @@ test.each<[string, Partial<Record<keyof typeof usual, "system" | "built-in">>, o
     { where: "built-in", url: "https://example.org/" },
   ],
   [
+    `https://example.org/?${"x".repeat(4000)}`,
+    { webLinkDestination: "built-in" },
+    { where: "built-in", url: `https://example.org/?${"x".repeat(4000)}` },
+  ],
+  [
     "https://ana:pw@example.org/",
     { webLinkDestination: "built-in" },
     { where: "system", url: "https://ana:pw@example.org/" },
