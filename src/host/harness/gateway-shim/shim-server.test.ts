@@ -132,10 +132,12 @@ test("a missing route is tried again, three times at most", async () => {
 
   vi.useFakeTimers({ toFake: ["setTimeout", "clearTimeout"] });
   const answer = post(`${url}/responses`, '{"a":1}');
-  for (const [index, pause] of [2_000, 4_000, 6_000].entries()) {
-    await vi.waitUntil(() => received.length === index + 1 && vi.getTimerCount() > 0);
-    vi.advanceTimersByTime(pause);
-  }
+  // Who asks here has timers too, so nothing tells when the proxy's pause has begun.
+  const pass = () => {
+    vi.advanceTimersByTime(100);
+    return received.length === 4;
+  };
+  await vi.waitUntil(pass, { interval: 5 });
   expect(await (await answer).text()).toBe(missing);
   expect(received.map((entry) => entry.body)).toEqual(Array(4).fill('{"a":1}'));
 });
