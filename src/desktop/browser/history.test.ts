@@ -1,6 +1,6 @@
-import { existsSync, readFileSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { beforeEach, expect, test, vi } from "vitest";
+import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "../../host/files/temporary-folder.fixture.ts";
 import { BrowserHistory } from "./history.ts";
 
@@ -29,6 +29,21 @@ test("visits are kept newest first, with the title that comes later, and written
   expect(reopened.remove(String(id))).toBe(true);
   expect(reopened.remove(String(id))).toBe(false);
   expect(stored().entries).toHaveLength(1);
+});
+
+test("a page that changes all the time doesn't have a long history written each time", () => {
+  vi.useFakeTimers();
+  onTestFinished(() => void vi.useRealTimers());
+  const history = new BrowserHistory(file);
+  for (let visit = 0; visit < 1000; visit++) history.record(`https://a.b/${visit}${"x".repeat(1000)}`, "");
+  const versions = new Set<number>();
+  for (let second = 0; second < 60; second++) {
+    history.title(history.record("https://a.b", ""), `(${second})`);
+    vi.advanceTimersByTime(1000);
+    versions.add(statSync(file).ino + statSync(file).mtimeMs);
+  }
+  expect(versions.size).toBeGreaterThan(2);
+  expect(versions.size).toBeLessThan(10);
 });
 
 test("what is no web page, or bears a password, is not kept", () => {

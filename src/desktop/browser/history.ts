@@ -13,6 +13,11 @@ const MAX_TITLE = 512;
 const MAX_ID = 128;
 const LATEST_TIME = 8.64e15;
 const FLUSH_DELAY_MS = 250;
+/**
+ * How much is written in the long run. Each change writes the whole file, and some pages change their title or address
+ * all day.
+ */
+const BYTES_PER_MS = 128;
 /** The estimated size of an entry without its texts, and the limit for the whole file. */
 const OVERHEAD_BYTES = 128;
 const MAX_ESTIMATE = MAX_JSON_FILE_BYTES - 4096;
@@ -26,6 +31,7 @@ export class BrowserHistory {
   /** Why the file could not be read; it is not changed until the person clears the history. */
   #readError: string | null = null;
   #timer: NodeJS.Timeout | undefined;
+  #lastFlush = Number.NEGATIVE_INFINITY;
 
   constructor(file: string) {
     this.#file = file;
@@ -100,9 +106,13 @@ export class BrowserHistory {
 
   #changed(): void {
     this.#trim();
-    this.#timer ??= setTimeout(() => {
-      if (!this.#flush()) console.error("[browser] could not save browsing history");
-    }, FLUSH_DELAY_MS).unref();
+    const rest = this.#lastFlush + this.#estimate / BYTES_PER_MS - performance.now();
+    this.#timer ??= setTimeout(
+      () => {
+        if (!this.#flush()) console.error("[browser] could not save browsing history");
+      },
+      Math.max(FLUSH_DELAY_MS, rest),
+    ).unref();
   }
 
   #trim(): void {
@@ -123,6 +133,7 @@ export class BrowserHistory {
   #flush(): boolean {
     clearTimeout(this.#timer);
     this.#timer = undefined;
+    this.#lastFlush = performance.now();
     // The estimate does not include line breaks and indentation.
     const content = () => ({ version: VERSION, entries: this.#entries });
     while (
