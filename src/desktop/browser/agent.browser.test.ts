@@ -222,3 +222,32 @@ test("what was given up touches nothing afterwards", async () => {
   }
   await page.close();
 });
+
+test("a page that logs and fails in a loop leaves the browser time for the windows", async () => {
+  const page = await visit("form");
+  const session = browser.newestTab.debugger();
+  await session.attach();
+  let reports = 0;
+  session.onMessage((method) => {
+    if (/consoleAPICalled|exceptionThrown/.test(method)) reports++;
+  });
+  await session.send("Runtime.enable");
+  const run = (expression: string) =>
+    session.send("Runtime.evaluate", { expression, awaitPromise: true, returnByValue: true });
+  await run(`
+    // A page may try to get at the browser's own functions.
+    Object.prototype.get = (method) => method;
+    Event.prototype.preventDefault = () => {};
+    for (let time = 0; time < 3000; time++) {
+      console.log(time);
+      reportError(time);
+      Promise.reject(time);
+    }
+    delete Object.prototype.get;
+    new Promise((done) => setTimeout(done, 200));
+  `);
+  expect(reports).toBeGreaterThan(100);
+  expect(reports).toBeLessThan(2000);
+  expect((await page.act("read_console")).console).not.toHaveLength(0);
+  await page.close();
+});

@@ -5,6 +5,7 @@ import { addScript, WORLD } from "./channels.ts";
 import { limitContextMenu } from "./context-menu.ts";
 import { guardKeys, returnKeys, stopWheelZoom } from "./keys.ts";
 import { answerHere, hostOf, refuseOtherSchemes } from "./navigation-guard.ts";
+import { limitReports } from "./page-reports.ts";
 
 interface World {
   session: Session;
@@ -69,6 +70,7 @@ export class FrameScripts {
     // Without this, a binding is lost after the first document.
     session.tell("Runtime.enable");
     session.tell("Runtime.addBinding", { name: "toHost", executionContextName: WORLD });
+    addScript(session, scriptText(limitReports));
     if (isTab) addScript(session, scriptText(returnKeys, "toHost"), WORLD);
     if (isTab) addScript(session, scriptText(answerHere), WORLD);
     addScript(session, scriptText(guardKeys, "toHost", isTab), WORLD);
