@@ -17,7 +17,7 @@ import { pastedFiles, useFileDrop } from "../../ui/writing/file-sources.ts";
 import { insertText } from "../../ui/writing/insert-text.ts";
 import { Piece, Pieces } from "../../ui/writing/pieces.tsx";
 import { sendsWith } from "../../ui/writing/send-key.ts";
-import { attach } from "./pictures.ts";
+import { attach, send } from "./pictures.ts";
 import { texts } from "./texts.ts";
 import "../../ui/writing/console.css";
 
@@ -66,7 +66,7 @@ export function ChatConsole({ chat }: { chat: Chat }) {
             name={texts.send()}
             disabled={isEmpty.value}
             press={() => {
-              void chats.send(chat);
+              void send(chats, chat);
               focusConsole();
             }}
           />
@@ -106,7 +106,7 @@ function WritingField({ chat, placeholder }: { chat: Chat; placeholder: string }
       }}
       onKeyDown={(event) => {
         if (event.key !== "Enter" || event.isComposing) return;
-        if (sendsWith(event, settings.current.peek().sendShortcut)) void chats.send(chat);
+        if (sendsWith(event, settings.current.peek().sendShortcut)) void send(chats, chat);
         // Ctrl+Enter inserts a line when it does not send; browsers don't do that by themselves.
         else if (event.ctrlKey || event.metaKey) insertText("\n");
         else return;

@@ -1,10 +1,10 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { MAX_CHAT_IMAGE_BYTES } from "../../../shared/chat/chat.ts";
 import type { Host } from "../../host/bridge.ts";
-import { newChat } from "../../store/chats/chat.ts";
+import { type Chat, newChat } from "../../store/chats/chat.ts";
 import type { KeptDrafts } from "../../store/kept/kept-drafts.ts";
 import { NOTHING_WRITTEN } from "../../store/writing/writing.ts";
-import { attach } from "./pictures.ts";
+import { attach, send } from "./pictures.ts";
 
 afterEach(() => vi.unstubAllGlobals());
 
@@ -34,4 +34,13 @@ test("a message takes as many pictures as reach the model with it", async () => 
   expect([chat.images.value.length, chat.problem.value]).toEqual([2, expect.stringMatching(/^Juntas/)]);
   await attach(chat, [new File(["# Notes"], "notes.md"), picture(0)]);
   expect([chat.images.value.length, chat.problem.value]).toEqual([3, expect.stringMatching(/^Só imagens/)]);
+
+  // What is sent while pictures are being read waits for them, and stays if one can't be added.
+  const sent: number[] = [];
+  const chats = { send: async ({ images }: Chat) => void sent.push(images.value.length) };
+  void attach(chat, [picture(0)]);
+  await send(chats, chat);
+  void attach(chat, [new File(["# Notes"], "notes.md")]);
+  await send(chats, chat);
+  expect(sent).toEqual([4]);
 });
