@@ -6,6 +6,7 @@ import {
   readFileSync,
   rmSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from "node:fs";
 import { dirname, join } from "node:path";
@@ -235,6 +236,38 @@ test("outside of repositories each folder's own list of what it ignores holds", 
   expect(await said("grep", { pattern: "needle" })).toBe("a/x.js:1: needle");
   expect((await said("glob", { pattern: "**/*.js" })).split("\n").sort()).toEqual(["a/empty.js", "a/x.js"]);
 });
+
+test.each(["a plain folder", "a repository", "a repository that stores it elsewhere"])(
+  "in %s, searches don't read a film into memory",
+  async (kind) => {
+    const { cwd, put, said } = workIn({ "notes.txt": "needle", "film.mp4": "", "inner/a.txt": "" });
+    const git = (...args: string[]) => execFileSync("git", args, { cwd });
+    git("init", "--quiet", "inner");
+    if (kind !== "a plain folder") git("init", "--quiet");
+    if (kind.endsWith("elsewhere")) {
+      git("add", "film.mp4");
+      put(".gitattributes", "*.mp4 filter=lfs -text");
+    }
+    truncateSync(join(cwd, "film.mp4"), 2 ** 40);
+    const files = (await said("glob", { pattern: "**/*.{mp4,txt}" })).split("\n");
+    expect(files.sort()).toEqual(["film.mp4", "inner/a.txt", "notes.txt"]);
+    expect(await said("grep", { pattern: "needle" })).toBe(
+      "notes.txt:1: needle\n[not searched, since they are too large: film.mp4]",
+    );
+  },
+);
+
+test.each(["inner/*.txt", "{inner,other}/a.txt", "*/a.txt", "**/inner/a.txt", "inner/**"])(
+  "the pattern %s also finds files in a repository inside the folder",
+  async (pattern) => {
+    const { cwd, said } = workIn({ "inner/a.txt": "needle" });
+    execFileSync("git", ["init", "--quiet", join(cwd, "inner")]);
+    expect(await said("glob", { pattern })).toBe("inner/a.txt");
+    execFileSync("git", ["init", "--quiet", cwd]);
+    expect(await said("glob", { pattern })).toBe("inner/a.txt");
+    expect(await said("grep", { pattern: "needle", files: pattern })).toBe("inner/a.txt:1: needle");
+  },
+);
 
 test("a file whose name came from a Mac is opened and changed, not made a second time", async () => {
   const [typed, fromMac] = ["f\u00fchrung.html", "fu\u0308hrung.html"];

@@ -1,5 +1,6 @@
 import { execFile, spawn } from "node:child_process";
-import { existsSync, realpathSync, statSync } from "node:fs";
+import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, statSync, writeFileSync } from "node:fs";
+import { tmpdir } from "node:os";
 import { basename, dirname, join, relative } from "node:path";
 import { createInterface } from "node:readline";
 import { promisify } from "node:util";
@@ -16,6 +17,8 @@ const MAX_HITS = 200;
 const MAX_CHARACTERS = 30_000;
 const MAX_LINE = 500;
 const MAX_LIST_BYTES = 64 * 1024 * 1024;
+/** Git reads each file that it searches into memory, also a film. */
+const MAX_SEARCHED_BYTES = 256 * 1024 * 1024;
 /** Overrides settings of the person or repository that change the output, or that git refuses here. */
 const SETTINGS = ["color.grep=never", "grep.column=false", "grep.fullName=false", "submodule.recurse=false"];
 const OWN_SETTINGS = SETTINGS.flatMap((setting) => ["-c", setting]);
@@ -51,18 +54,46 @@ export async function findFiles(args: JsonRecord, surroundings: CallSurroundings
   return textResult(lines.join("\n"));
 }
 
-async function filesIn({ folder, kind }: Place, pattern: string, signal: AbortSignal): Promise<string[]> {
-  // Outside a repository git can only list files by content, so this asks for all files without an impossible line.
-  const words =
-    kind === "repository"
-      ? ["ls-files", "-coz", "--exclude-standard"]
-      : ["grep", "-LzE", ...outside(kind), "-e", "$x"];
-  const names = await git([...words, "--", ...pathsOf(pattern)], folder, signal).catch((error) => {
+async function filesIn(place: Place, pattern: string, signal: AbortSignal): Promise<string[]> {
+  const { folder, kind } = place;
+  const paths = ["--", ...pathsOf(pattern)];
+  // In an ignored folder this asks for all files without an impossible line.
+  const names = await (kind === "ignored"
+    ? git(["grep", "-LzE", ...outside(kind), "-e", "$x", ...paths], folder, signal)
+    : listed(place, ["-coz", ...paths], signal)
+  ).catch((error) => {
     // `git grep` ends with 1 when there is no file.
-    if (error.code === 1 && kind !== "repository") return "";
+    if (error.code === 1 && kind === "ignored") return "";
     throw error;
   });
   return names.split("\0").flatMap((name) => (name === "" ? [] : [join(folder, name)]));
+}
+
+/** Lists files without reading them. Git only does so for a repository: a plain folder gets an empty one elsewhere. */
+async function listed({ folder, kind }: Place, words: string[], signal: AbortSignal): Promise<string> {
+  const all = ["ls-files", "--exclude-standard", ...words];
+  if (kind === "repository") return git(all, folder, signal);
+  const empty = mkdtempSync(join(tmpdir(), "search-"));
+  try {
+    for (const part of ["objects", "refs"]) mkdirSync(join(empty, part));
+    writeFileSync(join(empty, "HEAD"), "ref: refs/heads/main\n");
+    return await git([`--git-dir=${empty}`, "--work-tree=.", ...all], folder, signal);
+  } finally {
+    rmSync(empty, { recursive: true, force: true });
+  }
+}
+
+/** The files that are too large to be searched. */
+async function largeFiles(place: Place, paths: string[], signal: AbortSignal): Promise<string[]> {
+  if (place.kind === "ignored" || place.name) return [];
+  // A repository only has such files itself if its attributes say that they are stored elsewhere.
+  const hasOwn = place.kind === "repository" && (await hasAttributes(place, signal));
+  const which = hasOwn ? "-coz" : "-oz";
+  const names = (await listed(place, [which, "--", ...paths], signal)).split("\0").filter(Boolean);
+  return names.filter((name) => {
+    const size = statSync(join(place.folder, name), { throwIfNoEntry: false })?.size ?? 0;
+    return size > MAX_SEARCHED_BYTES;
+  });
 }
 
 export async function searchText(args: JsonRecord, surroundings: CallSurroundings): Promise<ToolResult> {
@@ -74,6 +105,9 @@ export async function searchText(args: JsonRecord, surroundings: CallSurrounding
   const names = anywhere(String(args.files ?? "**"));
   const found = await lookIn(place, names, signal, async (one, files) => {
     const paths = one.name ? [`:(literal)${one.name}`] : pathsOf(files);
+    const large = await largeFiles(one, paths, signal);
+    if (large.length > 0) notes.add(`[not searched, since they are too large: ${namesOf(large, one, base)}]`);
+    paths.push(...large.map((name) => `:(exclude,literal)${name}`));
     const how = one.kind === "repository" ? ["--untracked"] : outside(one.kind);
     const search = {
       base,
@@ -165,14 +199,18 @@ async function hitsOf(pattern: string, locale: string, search: TextSearch): Prom
     if (names.length > 0) {
       const others = [...paths, ...names.map((name) => `:(exclude,literal)${name}`)];
       ({ hits, complaint } = await matchingLines(pattern, "P", locale, { ...search, paths: others }));
-      const files = names.slice(0, MAX_NAMES).map((name) => shown(join(folder, name), base));
-      if (names.length > MAX_NAMES) files.push("…");
-      notes.add(`[not searched, since their lines are too long for this pattern: ${files.join(", ")}]`);
+      const files = namesOf(names, search, base);
+      notes.add(`[not searched, since their lines are too long for this pattern: ${files}]`);
     }
   }
   if (complaint && hits.length === 0) throw new Error(complaint);
   if (complaint) notes.add(`[not everything was searched: ${complaint.slice(0, MAX_LINE)}]`);
   return hits;
+}
+
+function namesOf(names: readonly string[], { folder }: { folder: string }, base: string): string {
+  const files = names.slice(0, MAX_NAMES).map((name) => shown(join(folder, name), base));
+  return [...files, ...(names.length > MAX_NAMES ? ["…"] : [])].join(", ");
 }
 
 async function matchingLines(pattern: string, kind: "P" | "E", locale: string, search: TextSearch) {
@@ -242,10 +280,12 @@ async function everywhere<Found>(
   signal: AbortSignal,
   look: Look<Found>,
 ): Promise<Found[]> {
-  const isWhole = place.kind === "repository" && !place.name;
+  // A search for a text goes into the repositories of a plain folder by itself.
+  const goesInside = place.kind === "repository" || (place.kind === "plain" && look === (filesIn as unknown));
+  const isWhole = goesInside && !place.name;
   const [own, names] = await Promise.all([
     look(place, pattern, signal),
-    isWhole ? git(["ls-files", "-cosz", "--exclude-standard"], place.folder, signal) : "",
+    isWhole ? listed(place, ["-cosz"], signal) : "",
   ]);
   const inner = names.split("\0").flatMap((line) => {
     const name = /^160000 \S+ \d\t(.+)$/s.exec(line)?.[1] ?? /^(.+)\/$/s.exec(line)?.[1];
@@ -259,9 +299,20 @@ async function everywhere<Found>(
 
 /** The part of a pattern that applies inside a folder: for "src/lib", all of "src/**" and nothing of "doc/*". */
 function partBelow(pattern: string, folder: string): string | undefined {
-  const wild = pattern.indexOf("**/");
-  if (wild >= 0 && `${folder}/`.startsWith(pattern.slice(0, wild))) return pattern.slice(wild);
-  return pattern.startsWith(`${folder}/`) ? pattern.slice(folder.length + 1) : undefined;
+  const parts = choices(pattern).flatMap((one) => restsBelow(one.split("/"), folder.split("/")));
+  return parts.length > 1 ? `{${parts.join(",")}}` : parts[0];
+}
+
+function restsBelow(steps: readonly string[], [name, ...names]: readonly string[]): string[] {
+  const [step = "", ...rest] = steps;
+  if (name === undefined) return [steps.join("/")];
+  if (rest.length === 0 && step !== "**") return [];
+  if (step === "**") return [...restsBelow(steps, names), ...restsBelow(rest, [name, ...names])];
+  const letters = step
+    .replace(/[\\^$.+()[\]{}|]/g, "\\$&")
+    .replace(/\*+/g, ".*")
+    .replaceAll("?", ".");
+  return new RegExp(`^${letters}$`, "s").test(name) ? restsBelow(rest, names) : [];
 }
 
 function placeOf(path: unknown, { cwd }: CallSurroundings): { base: string; place: Place } {
