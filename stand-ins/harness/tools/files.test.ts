@@ -94,6 +94,10 @@ test("a whole new text takes the form of the old one, or is refused", async () =
   await said("write", { path: "b.txt", content: "b" });
   await said("write", { path: "b.txt", content: "b\n" });
   expect(String(bytes("b.txt"))).toBe("b\n");
+  // A line end from elsewhere doesn't become that of all lines.
+  await said("write", { path: "run.sh", content: "# pasted\r\ncd app\nmake\n" });
+  await said("write", { path: "run.sh", content: "cd app\nmake all\n" });
+  expect(String(bytes("run.sh"))).toBe("cd app\nmake all\n");
 });
 
 test("nothing is replaced that the model doesn't know as it is", async () => {

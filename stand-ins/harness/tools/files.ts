@@ -141,7 +141,11 @@ function inFormOf(before: string, text: string): string {
   return without === before ? lines : without;
 }
 
-const lineEndOf = (text: string) => /\r?\n/.exec(text)?.[0] ?? "\n";
+/** The one that most lines have: a single line from elsewhere must not change all others. */
+function lineEndOf(text: string): string {
+  const count = (end: string) => text.split(end).length - 1;
+  return 2 * count("\r\n") > count("\n") ? "\r\n" : "\n";
+}
 const withLineEnds = (text: string, end: string) => text.replace(/\r?\n/g, () => end);
 
 function snapshot(before: string, after: string): JsonRecord {
