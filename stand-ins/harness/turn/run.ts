@@ -1,3 +1,4 @@
+import { setMaxListeners } from "node:events";
 import { setTimeout as sleep } from "node:timers/promises";
 import { isUiLanguage, setLanguage, t } from "../../../src/shared/language/ui-language.ts";
 import { languageOf } from "../../gateway/practice/language.ts";
@@ -24,6 +25,8 @@ const REFUSAL_ROUNDS = 20;
 export function startRun(session: Session, prompt: string): void {
   const controller = new AbortController();
   const { signal } = controller;
+  // A search starts a program for each repository in the folder.
+  setMaxListeners(0, signal);
   const work = async () => {
     takeUserMessage(session, prompt, false);
     speakAs(session.conversation);
