@@ -114,9 +114,11 @@ test("a time-out stops what git started as well", async () => {
 });
 
 test("a hook that takes too long brings back what it had set aside", async () => {
-  const hook = `echo work >"$0.txt"; trap 'mv "$0.aside" "$0.txt"; exit 1' INT; mv "$0.txt" "$0.aside"; sleep 30`;
+  // A program that is only being started would miss the signal, so it says when it runs.
+  const works = `sh -c 'echo >"$0.works"; exec sleep 30' "$0"`;
+  const hook = `echo work >"$0.txt"; trap 'mv "$0.aside" "$0.txt"; exit 1' INT; mv "$0.txt" "$0.aside"; ${works}`;
   const { folder, environment } = fakeGit(hook);
-  const result = await outOfTime(folder, environment, "git.aside");
+  const result = await outOfTime(folder, environment, "git.works");
   expect(result).toMatchObject({ ok: false, timedOut: true });
   expect(existsSync(join(folder, "git.txt"))).toBe(true);
 });
