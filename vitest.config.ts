@@ -20,7 +20,7 @@ const unit = {
   // On a fresh machine one of them fetches an interpreter.
   hookTimeout: 300_000,
   // They start thousands of programs. More at a time hinder each other, and take longer altogether.
-  maxWorkers: Math.min(4, Math.max(1, availableParallelism() - 1)),
+  maxWorkers: Math.min(5, Math.max(1, availableParallelism() - 1)),
 };
 
 /** Vitest begins with the largest files until it has measured them. This one is small and slow, and would end alone. */
@@ -66,7 +66,8 @@ export default defineConfig({
           globalSetup: "src/desktop/testing/build-first.ts",
           testTimeout: 300_000,
           hookTimeout: 300_000,
-          maxWorkers: 3,
+          // Each drives a whole browser.
+          maxWorkers: Math.min(4, Math.max(2, availableParallelism() / 2)),
           // Another number of workers needs a turn of its own.
           sequence: { groupOrder: 1 },
         },
