@@ -1,5 +1,6 @@
 // Most test files share a process with others. Each begins with the surroundings that the first one found.
 import { vi } from "vitest";
+import { setLogSink } from "../src/host/diagnostics/log.ts";
 import { setLanguage } from "../src/shared/language/ui-language.ts";
 
 const FIRST = Symbol.for("tests.first-surroundings");
@@ -8,7 +9,9 @@ const kept = globalThis as { [FIRST]?: Record<string, string | undefined> };
 vi.unstubAllEnvs();
 vi.unstubAllGlobals();
 vi.useRealTimers();
+vi.restoreAllMocks();
 setLanguage(undefined);
+setLogSink();
 
 kept[FIRST] ??= { ...process.env };
 const first = kept[FIRST];
