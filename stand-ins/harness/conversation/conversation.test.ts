@@ -42,3 +42,18 @@ test("going back to a request between two summaries keeps the first", () => {
   const branch = opened.branch(folder, opened.entries[2]?.id ?? "");
   expect(branch?.modelMessages().map(({ content }) => content)).toEqual(["About one", "Two"]);
 });
+
+test("the size that a server tells counts only with that of the request", () => {
+  const folder = mkdtempSync(join(tmpdir(), "conversation-"));
+  onTestFinished(() => rmSync(folder, { recursive: true }));
+  const conversation = Conversation.create(folder, folder);
+  const answer = (input: number) =>
+    conversation.append({
+      ...{ role: "assistant", content: [], model: "m", provider: "p", stopReason: "stop", timestamp: 1 },
+      usage: { input, output: 20, cacheRead: 0, cacheWrite: 0 },
+    });
+  answer(0);
+  expect(conversation.toldTokens()).toBeUndefined();
+  answer(100);
+  expect(conversation.toldTokens()).toBe(120);
+});

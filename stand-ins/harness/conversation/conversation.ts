@@ -173,9 +173,12 @@ export class Conversation {
   /** The size of the next request in tokens, as far as the model's server has reported it. */
   toldTokens(): number | undefined {
     const at = this.#compaction?.at ?? 0;
-    const last = this.entries.findLastIndex(
-      ({ message }) => message.role === "assistant" && message.usage.input + message.usage.output > 0,
-    );
+    const last = this.entries.findLastIndex(({ message }) => {
+      if (message.role !== "assistant") return false;
+      // Some servers only report the size of the answer.
+      const { input, cacheRead, cacheWrite } = message.usage;
+      return input + cacheRead + cacheWrite > 0;
+    });
     const message = this.entries[last]?.message;
     if (message?.role !== "assistant" || last < at) return undefined;
     const { input, output, cacheRead, cacheWrite } = message.usage;
