@@ -71,6 +71,17 @@ export class MessageDraft {
     if (open.part.type !== "text") open.part.seal = { ...open.part.seal, ...seal };
   }
 
+  /** Ends a text that turned out to be a thought. */
+  becomeThought(key: string | number, seal: Seal): void {
+    const open = this.#openPart(key);
+    if (open?.part.type !== "text") return;
+    // A blank text takes back what was streamed.
+    this.#report({ type: "text_end", contentIndex: open.index, content: "\n" });
+    open.part = { type: "thinking", thinking: open.part.text, seal };
+    this.content[open.index] = open.part;
+    this.close(key);
+  }
+
   /** Some servers give the arguments at once, most in pieces. */
   call(key: string | number, id: string, name: string, args: JsonRecord = {}): void {
     const isTaken = this.#callIds.has(id) || this.calls().some((call) => call.id === id);

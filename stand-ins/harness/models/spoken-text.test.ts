@@ -11,6 +11,9 @@ test.each([
   ["<think>And then", [thinking("And then")]],
   ["  a < b, <think> is a mark</think>", [said("  a < b, <think> is a mark</think>")]],
   ["<thin", [said("<thin")]],
+  ["Hm.\n<b>?\n</think>\n\nYes\n</think>", [thinking("Hm.\n<b>?"), said("Yes\n</think>")]],
+  ["</think>\n\nYes", [said("Yes")]],
+  ["So:\n<think>\nHm\n</think>\nYes", [said("So:\n<think>\nHm\n</think>\nYes")]],
 ])("thoughts that a server leaves in the text are no part of the answer: %j", (text, expected) => {
   for (const size of [1, 5, text.length]) {
     const draft = new MessageDraft(() => {});

@@ -9,10 +9,15 @@ export const IN_TEXT = "content";
 export const withThoughts = (thoughts: string, text: string) =>
   `${BEGIN}\n${thoughts.trimEnd()}\n${END}\n\n${text}`;
 
-/** Adds the text of an answer to a draft. Many servers leave the model's thoughts at its beginning, between marks. */
+/**
+ * Adds the text of an answer to a draft. Many servers leave the model's thoughts at its beginning, between marks. Some of
+ * them have given the model the first mark, so that only the second one comes, on a line of its own.
+ */
 export class SpokenText {
   readonly #draft: MessageDraft;
-  #place: "beginning" | "thoughts" | "text" = "beginning";
+  #place: "beginning" | "thoughts" | "unmarked" | "text" = "beginning";
+  /** What came without a mark so far. */
+  #unmarked = "";
   /** The end of what has arrived, if it may be a part of a mark. */
   #held = "";
   #followsMark = false;
@@ -25,23 +30,31 @@ export class SpokenText {
     this.#held += piece;
     if (this.#place === "beginning") {
       const begun = this.#held.trimStart();
-      if (BEGIN.startsWith(begun)) return;
+      if (BEGIN.startsWith(begun) || END.startsWith(begun)) return;
       if (begun.startsWith(BEGIN)) this.#pass(BEGIN, "thoughts");
-      else this.#place = "text";
+      else if (begun.startsWith(END)) this.#pass(END, "text");
+      else this.#place = "unmarked";
     }
-    if (this.#place === "thoughts") {
-      const end = this.#held.indexOf(END);
-      const last = this.#held.lastIndexOf("<");
-      const isOpen = last >= 0 && END.startsWith(this.#held.slice(last));
-      this.#tell(end >= 0 ? end : isOpen ? last : this.#held.length);
-      if (end >= 0) this.#pass(END, "text");
-    }
+    if (this.#place === "thoughts") this.#tellUntil(END);
+    else if (this.#place === "unmarked") this.#tellUntil(`\n${END}`);
     if (this.#place === "text") this.#tell(this.#held.length);
   }
 
   /** Adds what was held back. */
   end(): void {
     if (this.#held.trim() !== "") this.#tell(this.#held.length);
+  }
+
+  #tellUntil(mark: string): void {
+    const end = this.#held.indexOf(mark);
+    const last = this.#held.lastIndexOf(mark.charAt(0));
+    const isOpen = last >= 0 && mark.startsWith(this.#held.slice(last));
+    this.#tell(end >= 0 ? end : isOpen ? last : this.#held.length);
+    if (end < 0) return;
+    const isThought = this.#place === "unmarked" && !this.#unmarked.includes(BEGIN);
+    if (isThought) this.#draft.becomeThought("text", { field: IN_TEXT });
+    if (isThought || this.#place === "thoughts") this.#pass(mark, "text");
+    else this.#place = "text";
   }
 
   #pass(mark: string, next: "thoughts" | "text"): void {
@@ -60,6 +73,7 @@ export class SpokenText {
       this.#draft.seal("thinking", { field: IN_TEXT });
       this.#draft.thinking("thinking", text);
     } else {
+      if (this.#place === "unmarked") this.#unmarked += text;
       this.#draft.close("thinking");
       this.#draft.text("text", text);
     }

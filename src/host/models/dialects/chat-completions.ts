@@ -44,7 +44,8 @@ function readEvent(event: JsonRecord): AnswerPart {
   return { ...(text && { text }), ...(usage && { usage }) };
 }
 
-/** Some servers leave the model's thoughts at the beginning of its text. */
-const withoutThoughts = (text: string) => text.replace(/^\s*<think>[\s\S]*?(?:<\/think>\s*|$)/, "");
+/** Some servers leave the model's thoughts at the beginning of its text, a few of them without the first mark. */
+const withoutThoughts = (text: string) =>
+  text.replace(/^\s*<think>[\s\S]*?(?:<\/think>\s*|$)|^(?:(?!<think>)[\s\S])*?\n<\/think>\s*/, "");
 
 const firstChoice = (answer: JsonRecord) => asRecord(asArray(answer.choices)?.[0]);

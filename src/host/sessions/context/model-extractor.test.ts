@@ -115,6 +115,9 @@ describe("a model of the person's own", () => {
       headers: { authorization: "Bearer own-key" },
       body: { reasoning_effort: "medium", max_completion_tokens: 300 },
     });
+
+    const unmarked = await modelServer({ choices: [{ message: { content: "x\n</think>\n\ny" } }] });
+    expect(await ask(provider("openai-completions", `${unmarked}/v1`))).toEqual({ content: "y" });
   });
 
   test("never goes to the gateway when it is gone", async () => {

@@ -125,6 +125,12 @@ function wholeText(
   if (known) {
     // The host cuts very long texts: the text received in pieces is kept.
     if (!known.text.peek().startsWith(text)) known.text.value = text;
+    if (known.kind !== kind) {
+      // Some servers only tell at their end that a model's words were thoughts.
+      known.kind = kind;
+      const { items } = lastTurn(session);
+      items.value = [...items.peek()];
+    }
     finishText(known, now);
   } else {
     item.endedAt = now;

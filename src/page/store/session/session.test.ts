@@ -178,6 +178,19 @@ test("reading the history in the middle of a turn loses nothing and doubles noth
   expect(session.turns.value[0]).toBe(first);
 });
 
+test("words that turn out to be the model's thoughts are shown as such", async () => {
+  const { sessions, send } = openWorkbench({ "sessions/timeline": { entries: [user(0, "First")] } });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  await send(
+    "s1",
+    { type: "assistant-delta", partId: "a", text: "Hm." },
+    { type: "reasoning-message", partId: "a", text: "Hm." },
+    { type: "assistant-delta", partId: "b", text: "Yes" },
+  );
+  expect(shown(session)).toEqual([["First", "thought: Hm.", "answer: Yes"]]);
+});
+
 test("the agent may say the same about each subagent's result", async () => {
   const { sessions, send } = openWorkbench({ "sessions/timeline": { entries: [user(0, "First")] } });
   const session = sessions.open("s1");

@@ -38,7 +38,7 @@ export interface Turn {
 export type Item = TextItem | ToolItem | RunItem | ChoreItem | NoteItem;
 
 export interface TextItem {
-  readonly kind: "answer" | "thought";
+  kind: "answer" | "thought";
   readonly text: Signal<string>;
   readonly growing: Signal<boolean>;
   /** A note from the host, not from the model. */
