@@ -98,7 +98,8 @@ function aptGet() {
   if (!findProgram(["apt-get"]) || !asRoot) return undefined;
   const environment = { ...process.env, DEBIAN_FRONTEND: "noninteractive" };
   return (...words) => {
-    const [program, ...rest] = [...asRoot, "apt-get", "-q", ...words];
+    // After a machine's start, the system often installs updates itself.
+    const [program, ...rest] = [...asRoot, "apt-get", "-q", "-o", "DPkg::Lock::Timeout=120", ...words];
     const options = { env: environment, stdio: ["inherit", "ignore", "inherit"] };
     return spawnSync(program, rest, options).status === 0;
   };
