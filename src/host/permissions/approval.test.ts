@@ -210,17 +210,18 @@ test.each([
 
 test("what a link in the folder leads to is not read unasked, whichever way it is named", () => {
   const sessionCwd = temporaryFolder();
-  symlinkSync(tmpdir(), join(sessionCwd, "docs"));
+  for (const name of ["docs", "-n"]) symlinkSync(tmpdir(), join(sessionCwd, name));
   const isReadOnly = (command: string) => {
     const ask = read(confirm(`Command: ${command}`), [bash(command)], { sessionCwd });
     return (ask as { readOnly?: boolean }).readOnly;
   };
-  for (const command of ["grep -rn key .", "ls -laR", "wc --lines a.txt"]) {
+  for (const command of ["grep -rn key .", "ls -laR", "wc --lines a.txt", "grep -e -x -- a.txt"]) {
     expect(isReadOnly(command), command).toBe(true);
   }
   for (const command of [
     ...["head docs/x", "grep -R key .", "grep -nR key .", "grep --dereference-recursive key", "ls -LR"],
     ...["grep -1R key .", "ls -1RL"],
+    ...["head -- -n", "head a.txt -n", "grep -- key -e/../../x"],
     ...["ls -1H docs", "grep -e x -R .", "tail --pid=1 a.txt"],
     ...["wc --files0-from=docs", "grep -fdocs a.txt", "grep -nfdocs a.txt"],
   ]) {

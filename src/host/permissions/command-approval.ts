@@ -162,10 +162,13 @@ export function isSafeReadOnlyPermission(
   return allowed !== undefined && options.every((option) => option === "--" || allowed.test(option));
 }
 
-/** Whether everything that such a command names is inside the folder. The permitted options don't name files. */
+/**
+ * Whether everything that such a command names is inside the folder. What looks like an option may name a file too:
+ * after "--", and on a Mac after the first file.
+ */
 export function staysInFolder(command: string, folder: string): boolean {
   const [, ...words] = command.split(/[ \t]+/);
-  return words.every((word) => isOption(word) || isInsideProject(word, folder));
+  return words.every((word) => isInsideProject(word, folder));
 }
 
 /**
