@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { appendFileSync, mkdirSync, writeFileSync } from "node:fs";
+import { appendFileSync, mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
@@ -217,6 +217,24 @@ test.each<[string, () => void, { reading: boolean; writing: boolean }]>([
   [
     "a submodule that is not checked out, from whose server git fetches too",
     () => place(".git/modules/lib/HEAD"),
+    { reading: false, writing: true },
+  ],
+  [
+    "itself inside, through many links",
+    () => {
+      const names = Array.from({ length: 70 }, (_, at) => `link-${at}`);
+      const entries = names.map((name) => `160000 4b825dc642cb6eb9a060e54bf8d69288fbee4904\t${name}\n`);
+      execFileSync("git", ["update-index", "--index-info"], { cwd: folder, input: entries.join("") });
+      for (const name of names) symlinkSync(".", join(folder, name));
+    },
+    { reading: false, writing: false },
+  ],
+  [
+    "a link among the repositories of submodules",
+    () => {
+      mkdirSync(join(folder, ".git/modules"));
+      symlinkSync("../refs/tags", join(folder, ".git/modules/lib"));
+    },
     { reading: false, writing: true },
   ],
   [

@@ -12,8 +12,8 @@ import { SUBCOMMAND_BINARIES } from "./patterns/programs.ts";
 import { resolveRepoRoot } from "./repository-root.ts";
 
 const LIMIT_MS = 5000;
-/** Repositories inside this one that are checked; more would take too long. */
-const MAX_REPOSITORIES = 32;
+/** Repositories inside this one that are checked, at any depth; more would take too long. */
+const MAX_REPOSITORIES = 64;
 
 /** Settings that git, common tools and people write into a repository. None of them starts a program. */
 const HARMLESS = new RegExp(
@@ -155,7 +155,13 @@ async function placesOf(folder: string): Promise<Places> {
   return { isInside: isInside === "true", up, gitDir, hooks, modules, oldRemotes };
 }
 
-async function namesPrograms(folder: string, places: Places, onlyReads: boolean): Promise<boolean> {
+/** `seen` has the repositories found so far: through links, one may lie inside itself. */
+async function namesPrograms(
+  folder: string,
+  places: Places,
+  onlyReads: boolean,
+  seen = new Set([canonicalPath(resolve(folder, places.up))]),
+): Promise<boolean> {
   // Git's own folder, or one that looks like it, is not a project: be careful.
   if (!places.isInside) return true;
   const root = resolve(folder, places.up);
@@ -180,13 +186,15 @@ async function namesPrograms(folder: string, places: Places, onlyReads: boolean)
   const inside = files
     .filter((entry) => entry.startsWith("160000 "))
     .map((entry) => join(root, systemName(entry.slice(entry.indexOf("\t") + 1))))
-    .filter((path) => existsSync(join(path, ".git")));
-  if (inside.length > MAX_REPOSITORIES) return true;
+    .filter((path) => existsSync(join(path, ".git")))
+    .map(canonicalPath)
+    .filter((path) => !seen.has(path) && seen.add(path));
+  if (seen.size > MAX_REPOSITORIES) return true;
   const submodules = await Promise.all(inside.map(async (path) => ({ path, places: await placesOf(path) })));
   const known = new Set(submodules.map((submodule) => canonicalPath(submodule.places.gitDir)));
   if (!oneHook && existsSync(places.modules) && !holdsOnly(places.modules, known)) return true;
   const named = await Promise.all(
-    submodules.map((submodule) => namesPrograms(submodule.path, submodule.places, onlyReads)),
+    submodules.map((submodule) => namesPrograms(submodule.path, submodule.places, onlyReads, seen)),
   );
   return named.includes(true);
 }
@@ -194,7 +202,9 @@ async function namesPrograms(folder: string, places: Places, onlyReads: boolean)
 /** Whether a folder holds no other repositories. A fetch also asks the servers of submodules that aren't checked out. */
 const holdsOnly = (folder: string, known: ReadonlySet<string>): boolean =>
   known.has(canonicalPath(folder)) ||
-  readdirSync(folder).every((name) => holdsOnly(join(folder, name), known));
+  readdirSync(folder, { withFileTypes: true }).every(
+    (entry) => entry.isDirectory() && holdsOnly(join(folder, entry.name), known),
+  );
 
 const settingsOf = (folder: string) => gitSettings(folder, process.env, LIMIT_MS);
 
