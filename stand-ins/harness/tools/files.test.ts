@@ -273,6 +273,17 @@ test.each(["inner/*.txt", "{inner,other}/a.txt", "*/a.txt", "**/inner/a.txt", "i
   },
 );
 
+test("a search doesn't leave the folder by a link that stands where its repository names another one", async () => {
+  const { cwd, said } = workIn({ "a.txt": "needle" });
+  const other = workIn({ "b.txt": "needle" }).cwd;
+  for (const folder of [cwd, other]) execFileSync("git", ["init", "--quiet"], { cwd: folder });
+  const entry = "160000 4b825dc642cb6eb9a060e54bf8d69288fbee4904\tlib\n";
+  execFileSync("git", ["update-index", "--index-info"], { cwd, input: entry });
+  symlinkSync(other, join(cwd, "lib"));
+  expect(await said("glob", { pattern: "*.txt" })).toBe("a.txt");
+  expect(await said("grep", { pattern: "needle" })).toBe("a.txt:1: needle");
+});
+
 test("a file whose name came from a Mac is opened and changed, not made a second time", async () => {
   const [typed, fromMac] = ["f\u00fchrung.html", "fu\u0308hrung.html"];
   const { cwd, said } = workIn({ [fromMac]: "alt" });

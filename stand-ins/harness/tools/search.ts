@@ -291,7 +291,8 @@ async function everywhere<Found>(
     const name = /^160000 \S+ \d\t(.+)$/s.exec(line)?.[1] ?? /^(.+)\/$/s.exec(line)?.[1];
     const part = name && partBelow(pattern, name);
     const folder = join(place.folder, name ?? "");
-    if (!part || !existsSync(join(folder, ".git"))) return [];
+    // In place of a repository there may be a link, also to this one or to a folder elsewhere.
+    if (!part || !existsSync(join(folder, ".git")) || realpathSync(folder) !== folder) return [];
     return [everywhere({ folder, kind: "repository" }, part, signal, look)];
   });
   return [...own, ...(await Promise.all(inner)).flat()];
