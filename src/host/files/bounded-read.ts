@@ -26,13 +26,17 @@ export function readBoundedFile(
   }
 }
 
+/** Everybody waits while such a file is read, and git's own are rarely larger. */
+const MAX_PROJECT_BYTES = 1024 * 1024;
+
 /**
- * The text of a file that a project brings along; "" when there is none. Undefined when it can't be read or is something
- * else, such as a pipe or a link to an endless one.
+ * The text of a file that a project brings along; "" when there is none. Undefined when it can't be read, is too large
+ * or is something else, such as a pipe or a link to an endless one.
  */
 export function projectText(file: string): string | undefined {
   try {
-    return existsSync(file) ? readBoundedFile(file, () => true)?.toString("utf8") : "";
+    const isSmall = ({ size }: Stats) => size <= MAX_PROJECT_BYTES;
+    return existsSync(file) ? readBoundedFile(file, isSmall)?.toString("utf8") : "";
   } catch {
     return undefined;
   }

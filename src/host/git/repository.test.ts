@@ -6,12 +6,14 @@ import {
   readFileSync,
   rmSync,
   symlinkSync,
+  truncateSync,
   writeFileSync,
 } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
+import { projectText } from "../files/bounded-read.ts";
 import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { branchExists, branchNameProblem, generatedBranchName, validateBranch } from "./branch-names.ts";
 import {
@@ -64,6 +66,13 @@ test("a pipe in the place of git's note on the branch, as an archive may bring i
   rmSync(join(root, ".git/HEAD"));
   symlinkSync("refs/../pipe", join(root, ".git/HEAD"));
   expect(await currentBranch(root)).toBe("");
+});
+
+test("git's settings of hundreds of megabytes, which a small archive may hold, are not read while all wait", () => {
+  const file = join(temporaryFolder(), "config");
+  writeFileSync(file, "");
+  truncateSync(file, 2 ** 28);
+  expect(projectText(file)?.length).toBeUndefined();
 });
 
 test("a repository that git does not open is told from a folder without one", async () => {

@@ -101,7 +101,8 @@ export async function dropCheckpoints(cwd: string, sessionId: string, mainGitDir
     await rm(join(gitDir, place), { recursive: true, force: true });
   }
   // Most refs were only files. Git is needed for those that it keeps with all others.
-  if (projectText(join(gitDir, "packed-refs"))?.includes(refs) || areRefsNoFiles(gitDir))
+  const packed = projectText(join(gitDir, "packed-refs"));
+  if (packed === undefined || packed.includes(refs) || areRefsNoFiles(gitDir))
     await changeRefs(gitDir, sessionId, "delete %(refname)");
 }
 

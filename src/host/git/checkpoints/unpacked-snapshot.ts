@@ -97,7 +97,8 @@ export async function ignoredThen(
     if (snapshot.excluded.length > 0) {
       // Rules in the project's own file count for more, so they come after these. The file may be a link.
       const file = join(folder, ".gitignore");
-      const own = projectText(file) ?? "";
+      const own = projectText(file);
+      if (own === undefined) return false;
       await rm(file, { force: true });
       await writeFile(file, [...snapshot.excluded, own].join("\n"));
     }
