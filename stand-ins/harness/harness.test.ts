@@ -1,5 +1,13 @@
 import { execFileSync } from "node:child_process";
-import { copyFileSync, existsSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  copyFileSync,
+  existsSync,
+  readFileSync,
+  statSync,
+  symlinkSync,
+  writeFileSync,
+} from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -225,6 +233,25 @@ test("a server that a command left running outlives the harness, but not the wor
     await sleep(300);
     expect(beats()).toBe(last);
   }, 5000);
+});
+
+test("when the workbench ends, a server can still save, and an editor's window stays", async () => {
+  const workbench = ["sh", "-c", '"$@"; exec sleep 60', "workbench"];
+  const { harness } = await practising({ launcher: workbench });
+  const file = (name: string) => join(harness.folder, name);
+  // Whoever shows a window has this library loaded.
+  copyFileSync("/bin/sleep", file("libX11.so"));
+  chmodSync(file("libX11.so"), 0o755);
+  await prompt(harness, "run `./libX11.so 30 & echo $! > editor`");
+  const editor = Number(readFileSync(file("editor"), "utf8"));
+  cleanUps.push(async () => process.kill(editor));
+  const server =
+    "(trap 'sleep 0.2; echo all > saved; exit' TERM; echo > ready; while :; do sleep 0.05; done) &";
+  await prompt(harness, `run \`${server}\``);
+  await expect.poll(() => existsSync(file("ready")), { timeout: 10_000 }).toBe(true);
+  harness.child.kill("SIGKILL");
+  await expect.poll(() => existsSync(file("saved")), { timeout: 10_000 }).toBe(true);
+  expect(process.kill(editor, 0)).toBe(true);
 });
 
 test("a refused call is told to the model and does nothing", async () => {

@@ -1,4 +1,4 @@
-import { type ChildProcess, spawn } from "node:child_process";
+import { type ChildProcess, execFileSync, spawn } from "node:child_process";
 import { statSync } from "node:fs";
 import { sep } from "node:path";
 import type { Readable } from "node:stream";
@@ -62,16 +62,18 @@ export async function runCommand(args: JsonRecord, surroundings: CallSurrounding
   child.stdin?.on("error", () => {}).end(signal.aborted ? "" : "\n");
   const stop = () => endGroup(child);
   let late = false;
-  const timer = setTimeout(
-    () => {
+  let timer: NodeJS.Timeout | undefined;
+  const leftOpen = new Promise<string>((leave) => {
+    const end = () => {
+      if (group && hasWindow(group)) return leave(`still open after ${seconds} seconds`);
       late = true;
       stop();
-    },
-    Math.min(seconds * 1000, MAX_WAIT_MS),
-  );
+    };
+    timer = setTimeout(end, Math.min(seconds * 1000, MAX_WAIT_MS));
+  });
   signal.addEventListener("abort", stop, { once: true });
   try {
-    const ending = await ended(child, closed);
+    const ending = await Promise.race([ended(child, closed), leftOpen]);
     const text = output();
     if (group && !isAlive(-group)) guard("-", group);
     else if (group && !late && !signal.aborted) guard("left", group);
@@ -186,10 +188,30 @@ function isAlive(target: number): boolean {
 }
 
 /**
- * Remembers process groups. Once its input closes, however this process ends, it ends the commands that still run. What
- * finished commands have left running ends with the workbench, whose process id is its argument.
+ * Names those of the given process groups in which no program shows a window. What the person has written in one that
+ * the agent has opened for them would be gone with it.
  */
-const GUARD = `
+const WINDOWLESS = `
+windowless() {
+  for group; do
+    maps=$(pgrep -g "$group" | sed 's|.*|/proc/&/maps|')
+    grep -qsE 'lib(X11|wayland-client)[.]so' /dev/null $maps || echo "$group"
+  done
+}
+`;
+
+function hasWindow(group: number): boolean {
+  if (onWindows) return false;
+  const words = ["-c", `${WINDOWLESS} windowless "$1"`, "windowless", String(group)];
+  return execFileSync("sh", words, { encoding: "utf8" }) === "";
+}
+
+/**
+ * Remembers process groups. Once its input closes, however this process ends, it ends the commands that still run. What
+ * finished commands have left running ends with the workbench, whose process id is its argument. Each has time to save
+ * what it holds, and those with a window stay.
+ */
+const GUARD = `${WINDOWLESS}
 running=" "
 left=""
 while read -r change group; do
@@ -200,14 +222,23 @@ while read -r change group; do
   case $change in left) left="$left $group" ;; esac
 done
 tell() { kill -s "$1" -- "-$2" 2>/dev/null; }
-for group in $running; do tell KILL "$group"; done
+living() { for group; do tell 0 "$group" && echo "$group"; done; }
+end() {
+  groups=$(windowless "$@")
+  for group in $groups; do tell TERM "$group"; done
+  for second in 1 2 3 4 5 6 7 8 9 10; do
+    groups=$(living $groups)
+    [ "$groups" ] || return
+    sleep 1
+  done
+  for group in $groups; do tell KILL "$group"; done
+}
+end $running
 while [ "$left" ] && kill -s 0 "$1" 2>/dev/null; do
   sleep 1
-  still=""
-  for group in $left; do tell 0 "$group" && still="$still $group"; done
-  left=$still
+  left=$(living $left)
 done
-for group in $left; do tell KILL "$group"; done
+end $left
 `;
 
 /**

@@ -1,5 +1,6 @@
 import { execFileSync } from "node:child_process";
 import {
+  copyFileSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -316,6 +317,15 @@ test.each([
   ["git init -q; git config core.editor 'sleep 60; :'; git commit --allow-empty", /GIT_EDITOR=true/],
 ])("a command runs as in a terminal where nobody types: %s", async (command, said) => {
   expect(await workIn({}).said("bash", { command })).toMatch(said);
+});
+
+test("an editor that a command has opened for the person stays when the command's time is over", async () => {
+  const { cwd, said } = workIn({});
+  copyFileSync("/bin/sleep", join(cwd, "libX11.so"));
+  const command = "chmod +x libX11.so; echo $$; exec ./libX11.so 30";
+  const answer = await said("bash", { command, timeout: 1 });
+  expect(answer).toContain("still open after 1 seconds");
+  expect(process.kill(Number.parseInt(answer, 10), "SIGTERM")).toBe(true);
 });
 
 test("a command that can't be started leaves no pipe open", async () => {
