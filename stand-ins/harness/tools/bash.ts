@@ -31,9 +31,16 @@ export type CommandGuard = (change: "+" | "-" | "left", group: number) => void;
 
 const onWindows = process.platform === "win32";
 
-/** Nobody could use the editor that git opens for a message, and git would wait for it. */
+/**
+ * Nobody could use the editor that git opens for a message, and git would wait for it. The person can where there is a
+ * terminal: in a tmux session that the agent has started, or in an application that it has opened.
+ */
 const NO_EDITOR = {
-  GIT_EDITOR: "echo 'There is no editor here. GIT_EDITOR=true keeps the text as it is.' >&2; false",
+  GIT_EDITOR: `edit() {
+  if [ -t 0 ]; then unset GIT_EDITOR; eval "$(git var GIT_EDITOR) \\"\\$@\\""
+  else echo 'There is no editor here. GIT_EDITOR=true keeps the text as it is.' >&2; false
+  fi
+}; edit`,
 };
 
 /** Waits for a line before it becomes the command. If this process is killed first, the command never starts. */

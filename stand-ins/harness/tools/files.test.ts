@@ -319,6 +319,12 @@ test.each([
   expect(await workIn({}).said("bash", { command })).toMatch(said);
 });
 
+test("where a command has opened a terminal for the person, git opens their editor", async () => {
+  const git =
+    "git init -q; git config core.editor 'echo Theirs >'; git commit --allow-empty; git log --format=%s";
+  expect(await workIn({}).said("bash", { command: `script -qec "${git}" /dev/null` })).toContain("Theirs");
+});
+
 test("an editor that a command has opened for the person stays when the command's time is over", async () => {
   const { cwd, said } = workIn({});
   copyFileSync("/bin/sleep", join(cwd, "libX11.so"));
