@@ -196,13 +196,15 @@ function isAlive(target: number): boolean {
 
 /**
  * Names those of the given process groups in which no program shows a window. What the person has written in one that
- * the agent has opened for them would be gone with it.
+ * the agent has opened for them would be gone with it. A browser that runs tests is out of sight, but loads the same.
  */
 const WINDOWLESS = `
 windowless() {
   for group; do
-    maps=$(pgrep -g "$group" | sed 's|.*|/proc/&/maps|')
-    grep -qsE 'lib(X11|wayland-client)[.]so' /dev/null $maps || echo "$group"
+    processes=$(pgrep -g "$group" | sed 's|.*|/proc/&|')
+    if grep -qszE '^(--?headless|(.*/)?Xvfb$)' $(printf '%s/cmdline ' /dev/null $processes) ||
+      ! grep -qsE 'lib(X11|wayland-client)[.]so' $(printf '%s/maps ' /dev/null $processes)
+    then echo "$group"; fi
   done
 }
 `;

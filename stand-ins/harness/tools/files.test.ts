@@ -332,6 +332,8 @@ test("an editor that a command has opened for the person stays when the command'
   const answer = await said("bash", { command, timeout: 1 });
   expect(answer).toContain("still open after 1 seconds");
   expect(process.kill(Number.parseInt(answer, 10), "SIGTERM")).toBe(true);
+  const tests = "sh -c './libX11.so 30; :' browser --headless";
+  expect(await said("bash", { command: tests, timeout: 1 })).not.toContain("still open");
 });
 
 test("a command that can't be started leaves no pipe open", async () => {
