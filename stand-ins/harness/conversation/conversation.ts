@@ -116,15 +116,16 @@ export class Conversation {
   }
 
   /**
-   * Whether the model has read or written all lines of a file with this hash, at once or in parts. Of what came before a
-   * summary it no longer has the lines.
+   * Whether the model has read or written all lines of a file with this hash, at once or in parts, and has seen no other
+   * version since: the person may have brought this one back. Of what came before a summary it no longer has the lines.
    */
   knows(file: string, digest: string): boolean {
-    const parts = this.entries.slice(this.#compaction?.from).flatMap(({ message }) => {
+    const seen = this.entries.slice(this.#compaction?.from).flatMap(({ message }) => {
       const details = message.role === "toolResult" ? message.details : undefined;
-      if (details?.resolvedPath !== file || details.digest !== digest) return [];
-      return [(asArray(details.lines) ?? [1, 0, 0]).map(Number)];
+      return details?.resolvedPath === file && details.digest ? [details] : [];
     });
+    const present = seen.slice(seen.findLastIndex((details) => details.digest !== digest) + 1);
+    const parts = present.map(({ lines }) => (asArray(lines) ?? [1, 0, 0]).map(Number));
     parts.sort(([one = 0], [other = 0]) => one - other);
     let known = 0;
     for (const [first = 1, last = 0, all = 0] of parts) {

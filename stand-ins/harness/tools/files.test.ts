@@ -117,6 +117,9 @@ test("nothing is replaced that the model doesn't know as it is", async () => {
   expect(String(bytes("a.txt"))).toBe("ours\nand more\n");
   await said("read", { path: "a.txt", offset: 2 });
   expect(await write()).toMatch(/^Replaced/);
+  // The person undoes that: the model had read this text, but takes its own for the present one.
+  put("a.txt", "ours\nand more\n");
+  expect(await write()).toMatch(/read it/);
 });
 
 test("a pipe, which may never end, is not read", async () => {

@@ -81,7 +81,9 @@ export function writeFileText(args: JsonRecord, { cwd, knows }: CallSurroundings
   const before = statSync(file, { throwIfNoEntry: false })?.isFile() ? readTextFile(file) : undefined;
   // The person may have changed the file since the model last read it, and these changes would be lost.
   if (before && before.text !== "" && !knows(file, digestOf(before.bytes))) {
-    return failedResult(`${path} holds lines that you haven't read: read it, then change what is to change.`);
+    return failedResult(
+      `You haven't read all of ${path} as it is now: read it, then change what is to change.`,
+    );
   }
   const given = String(args.content);
   const after = before && before.text !== "" ? inFormOf(before.text, given) : given;
