@@ -3,7 +3,12 @@ import { sessionReferenceRanges } from "../../../src/shared/sessions/session-ref
 import { asRecord, asString, type JsonRecord } from "../../../src/shared/text/json-values.ts";
 
 const ENVELOPES = ["VORQ_CODE_GOAL_V1\n", "VORQ_CODE_HANDOFF_V1\n", "VORQ_SKILL_ENVELOPE_V1\n"];
-const TRAILERS = ["<referenced_task_context>", "VORQ_CODE_ATTACHMENTS_V1", REQUESTED_RESULT_START];
+const TRAILERS = [
+  "<referenced_task_context>",
+  "<undone_changes>",
+  "VORQ_CODE_ATTACHMENTS_V1",
+  REQUESTED_RESULT_START,
+];
 
 /** What the person typed, without the additions of the workbench. */
 export function requestText(message: string): string {

@@ -95,6 +95,18 @@ test("after a restart one still sees which requests were undone", async () => {
   }
 });
 
+test("the agent is told once that its changes were undone, and pages don't show it", async () => {
+  const id = await runs("echo 1 > a.txt");
+  await host.agent.restoreTurn(id, 0);
+  for (const [index, prompt] of ["hello", "hello again"].entries()) {
+    await host.agent.start({ ...host.turn(prompt, index + 1), sessionId: id });
+    expect(await host.conversation(id)).toContain(`${index + 1}: ${prompt}`);
+  }
+  const asked = host.gateway.requests.map(({ body }) => String(body));
+  const last = asked.findLast((body) => body.includes("hello again"));
+  expect(last?.match(/hello.{1,9}<undone_changes>/g)).toHaveLength(1);
+});
+
 test("files that somebody else has changed since are named", async () => {
   host.write("read.me", "tiny\n");
   host.write("other.txt", "old\n");

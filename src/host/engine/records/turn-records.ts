@@ -87,6 +87,10 @@ export const undoneTurns = (records: TurnRecords): number[] =>
     record.undone && !isHidden(record) ? shownTurn(records, turn) : [],
   );
 
+/** Whether the turn before this one has been undone. */
+export const followsUndo = (records: TurnRecords, recordedTurn = 0): boolean =>
+  [...records].findLast(([turn]) => turn < recordedTurn)?.[1].undone === true;
+
 export function harnessTurn(records: TurnRecords, shownTurn: number): number {
   let turn = shownTurn;
   for (const [recorded, record] of records) {

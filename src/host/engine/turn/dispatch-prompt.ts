@@ -5,6 +5,7 @@ import { productHarnessError } from "../../harness/child/harness-names.ts";
 import { RpcError } from "../../harness/child/pending-commands.ts";
 import { prepareHostTools } from "../host-tools/prepare-host-tools.ts";
 import { assertCurrentMemory } from "../memory/project-memory-guard.ts";
+import { followsUndo } from "../records/turn-records.ts";
 import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
 import { isLive, type TurnRun } from "../state/turns/turn-run.ts";
@@ -43,7 +44,10 @@ async function prepareAndSend(engine: Engine, session: LiveSession, run: TurnRun
   if (!isLive(session, run)) return undefined;
 
   const fromPerson = topLevel && !delivery && !run.literal;
-  let message = composePrompt(engine, session, prompt, { explainReferences: fromPerson });
+  let message = composePrompt(engine, session, prompt, {
+    explainReferences: fromPerson,
+    isAfterUndo: followsUndo(engine.turns.read(session.id), run.recordedTurn),
+  });
   if (fromPerson && engine.mentions) {
     if (engine.mentions.mayBeIn(prompt)) noteBegun(engine, session, run);
     message += await engine.mentions.run(session, run, prompt);

@@ -11,6 +11,7 @@ import type {
 import { unwrapGoalPrompt } from "../prompts/goal.ts";
 import { extractHandoffDeclaration, unwrapHandoffPrompt } from "../prompts/handoff.ts";
 import { unwrapSessionReferencePrompt } from "../prompts/session-reference.ts";
+import { unwrapUndoneChangesPrompt } from "../prompts/undone-changes.ts";
 import { contentText, toolDiffDetail, toolOutput } from "./tool-result.ts";
 import { PastTeller, type TurnPast } from "./turn-past.ts";
 
@@ -76,7 +77,7 @@ interface TypedPrompt extends Pick<UserTimelineItem, "text" | "attachments"> {
 
 /** The text that the person typed: removes the host's additions from the outside in. */
 export function typedPrompt(text: string): TypedPrompt {
-  const wrapped = unwrapSessionReferencePrompt(unwrapGoalPrompt(text));
+  const wrapped = unwrapSessionReferencePrompt(unwrapUndoneChangesPrompt(unwrapGoalPrompt(text)));
   const prompt = unwrapHandoffPrompt(wrapped);
   const { request, attachments } = unwrapAttachmentPrompt(prompt);
   return {
