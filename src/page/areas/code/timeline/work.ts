@@ -77,9 +77,10 @@ export function workDone(items: readonly Item[]): WorkDone {
     if (item.kind === "run") done.others++;
     if (item.kind !== "tool") continue;
     const deed = deedOf(item);
-    // Counted as in the console: failed edits don't count, and a file only once.
-    const hasFailed = item.isRefused.value || item.result.value?.isError === true;
-    if (deed === "edits" && !hasFailed) files.add(item.result.value?.detail?.path ?? toolPath(item.args));
+    // Counted as in the console: edits that failed or never ended don't count, and a file only once.
+    const result = item.result.value;
+    const hasFailed = item.isRefused.value || result?.isError === true;
+    if (deed === "edits" && result && !hasFailed) files.add(result.detail?.path ?? toolPath(item.args));
     else if (deed !== "edits" && !(deed === "commands" && hasFailed)) done[deed]++;
   }
   done.edits = files.size;
