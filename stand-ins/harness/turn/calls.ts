@@ -192,7 +192,7 @@ async function callHost(session: Session, call: ToolCallPart, signal: AbortSigna
   const { args, fault } = correctedArguments(call, hostTool(session, call)?.parameters ?? {});
   const frame = { type: "host_tool_call", toolName, toolCallId, arguments: args };
   const answer = await session.requests.ask(frame, signal);
-  if (!answer) return failedResult("The call was cancelled.");
+  if (!answer) return failedResult("The call was stopped; its effect is unknown.");
   const result = asRecord(answer.result);
   const details = asRecord(result?.details);
   const isError = answer.isError === true;
