@@ -218,20 +218,22 @@ function hasWindow(group: number): boolean {
 /**
  * Remembers process groups. Once its input closes, however this process ends, it ends the commands that still run. What
  * finished commands have left running ends with the workbench, whose process id is its argument. Each has time to save
- * what it holds, and those with a window stay.
+ * what it holds, and those with a window stay. One that has ended is forgotten with the next command, since the system
+ * gives its number to other programs.
  */
 const GUARD = `${WINDOWLESS}
 running=" "
 left=""
+tell() { kill -s "$1" -- "-$2" 2>/dev/null; }
+living() { for group; do tell 0 "$group" && echo "$group"; done; }
 while read -r change group; do
   case $change in
     +) running="$running$group " ;;
     *) running="\${running%% $group *} \${running#* $group }" ;;
   esac
   case $change in left) left="$left $group" ;; esac
+  left=$(living $left)
 done
-tell() { kill -s "$1" -- "-$2" 2>/dev/null; }
-living() { for group; do tell 0 "$group" && echo "$group"; done; }
 end() {
   groups=$(windowless "$@")
   for group in $groups; do tell TERM "$group"; done
