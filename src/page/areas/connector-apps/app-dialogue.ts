@@ -27,6 +27,7 @@ interface AppHost {
  */
 export function appDialogue(view: McpAppView, host: AppHost): (message: unknown) => void {
   const calls = new Map<unknown, string>();
+  let hasBegun = false;
   const tell = (method: string, params: object) => host.send({ jsonrpc: "2.0", method, params });
 
   const callTool = async (id: unknown, params: JsonRecord): Promise<JsonRecord> => {
@@ -68,6 +69,9 @@ export function appDialogue(view: McpAppView, host: AppHost): (message: unknown)
       case `${SANDBOX}proxy-ready`:
         return tell(`${SANDBOX}resource-ready`, { html: view.html, csp: view.csp });
       case "ui/notifications/initialized":
+        // The result may be large: a view that got it at each of its words would leave the window no time.
+        if (hasBegun) return;
+        hasBegun = true;
         tell("ui/notifications/tool-input", { arguments: view.input });
         return tell("ui/notifications/tool-result", view.result);
       case "ui/notifications/size-changed": {
