@@ -142,3 +142,13 @@ test("a session can be deleted once its container is gone, but not while that is
   await remove(`Error response from daemon: No such container: ${container}`);
   expect(listed()).toEqual([]);
 });
+
+test("a host that refused a request can't take the draft that the person goes on with elsewhere", async () => {
+  const { harness, request, sink, tell, cwd, listed } = await listenTo([]);
+  request.mockRejectedValue(new RemoteRpcError("No model."));
+  await expect(harness.start({ draftId: "d", turnId: "t", cwd, prompt: "go" })).rejects.toThrow("No model.");
+  tell({ type: "adopted", draftId: "d", sessionId: "theirs", turnId: "later" });
+  expect(sink.adopted).not.toHaveBeenCalled();
+  // It may be another desktop's, so it is listed.
+  expect(listed()).toHaveLength(1);
+});

@@ -245,11 +245,15 @@ export class HostListener {
     if (told.type === "adopted") {
       const { draftId, sessionId, turnId } = told;
       const id = names.id(sessionId);
-      // Other desktops begin sessions too.
       const isOwn = starts.ofTurn(workspaceId, draftId, turnId) !== undefined;
       if (!isOwn && !records.all().has(id) && records.room(workspaceId) === 0) return undefined;
       binding.heard.add(id);
-      starts.adopt(workspaceId, draftId, sessionId, turnId);
+      if (isOwn) starts.adopt(workspaceId, draftId, sessionId, turnId);
+      else {
+        // Other desktops begin sessions too. A draft that the host once refused may have become a session elsewhere.
+        records.write(workspaceId, sessionId, undefined);
+        this.#sink.sessionsChanged();
+      }
       return undefined;
     }
     const pending = starts.get(told.key);
