@@ -9,7 +9,8 @@ export class SessionProgress {
   readonly #kept: Pick<RemoteWorkspaces, "working" | "noteWork">;
   /** Ids of sessions, and of drafts until they are sessions. */
   readonly #running: Set<string>;
-  readonly #runs = new Map<string, SubagentRun[]>();
+  /** By session, then by the run's own id; the one that was told of last is the last. */
+  readonly #runs = new Map<string, Map<string, SubagentRun>>();
 
   constructor(kept: Pick<RemoteWorkspaces, "working" | "noteWork">) {
     this.#kept = kept;
@@ -18,8 +19,9 @@ export class SessionProgress {
 
   note(id: string, event: AgentEvent): void {
     if (event.type === "subagent-run") {
-      const others = this.runs(id).filter((run) => run.id !== event.run.id);
-      this.#runs.set(id, [...others, event.run]);
+      const runs = this.#runs.get(id) ?? new Map<string, SubagentRun>();
+      runs.delete(event.run.id);
+      this.#runs.set(id, runs.set(event.run.id, event.run));
     }
     if (event.type === "status" && event.status === "running") this.#begin(id);
     else if (event.type === "status" || event.type === "done") this.noteStopped(id);
@@ -40,11 +42,11 @@ export class SessionProgress {
   }
 
   runs(id: string): SubagentRun[] {
-    return this.#runs.get(id) ?? [];
+    return [...(this.#runs.get(id)?.values() ?? [])];
   }
 
   noteRuns(id: string, runs: SubagentRun[]): void {
-    this.#runs.set(id, runs);
+    this.#runs.set(id, new Map(runs.map((run) => [run.id, run])));
   }
 
   adopt(draftId: string, id: string): void {
