@@ -272,6 +272,21 @@ test("texts that grow, change and come again; only those of the agent and of thi
   ]);
 });
 
+test("an answer of thousands of texts that the stream has missed holds up nobody", async () => {
+  const partAt = (at: number) => part(`missed ${at}`, `p${at}`).properties.part;
+  const parts = Array.from({ length: 5000 }, (_, at) => partAt(at));
+  const info = { id: "m", role: "assistant" };
+  gateway.play({ route: "/message", body: [{ info, parts }] });
+  const told = () => events.filter((event) => "text" in event && event.text.startsWith("missed")).length;
+  const seen = new Set<number>();
+  const others = setInterval(() => seen.add(told()), 1);
+  await start("how are you");
+  await ended();
+  clearInterval(others);
+  expect(told()).toBe(5000);
+  expect([...seen].some((count) => count > 0 && count < 5000)).toBe(true);
+});
+
 test("a call is told once, however often it comes, and with whatever it was called", async () => {
   const call = (callID: string, state: JsonRecord) => ({
     type: "message.part.updated",

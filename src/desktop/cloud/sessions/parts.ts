@@ -1,11 +1,4 @@
-import {
-  asArray,
-  asRecord,
-  asString,
-  type JsonRecord,
-  parseJson,
-  str,
-} from "../../../shared/text/json-values.ts";
+import { asRecord, asString, type JsonRecord, parseJson, str } from "../../../shared/text/json-values.ts";
 import type { TimelineTool } from "../../../shared/timeline/timeline-item.ts";
 import type { CloudSession } from "./session-state.ts";
 
@@ -81,13 +74,11 @@ export function sealTexts(session: CloudSession): string[] {
   return sealed;
 }
 
-/** Shows what the stream has missed of an answer that is read again at the end of its turn. */
-export function completeAnswer(session: CloudSession, parts: unknown, sealed: readonly string[]): void {
-  for (const part of asArray(parts) ?? []) {
-    const record = asRecord(part);
-    if (record?.type === "tool") showCall(session, record);
-    else if (record) completeText(session, record, sealed);
-  }
+/** Shows what the stream has missed of a part that is read again at the end of its turn. */
+export function completePart(session: CloudSession, part: unknown, sealed: readonly string[]): void {
+  const record = asRecord(part);
+  if (record?.type === "tool") showCall(session, record);
+  else if (record) completeText(session, record, sealed);
 }
 
 function completeText(session: CloudSession, part: JsonRecord, sealed: readonly string[]): void {

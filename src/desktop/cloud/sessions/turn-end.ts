@@ -1,9 +1,10 @@
 import { touchSession } from "../../../host/sessions/registry-store.ts";
+import { inTurns } from "../../../host/waiting/in-turns.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import { asArray, asRecord, asString, str } from "../../../shared/text/json-values.ts";
 import { askAgent } from "../agent-client.ts";
 import { conversationPath } from "./conversations.ts";
-import { completeAnswer, sealTexts } from "./parts.ts";
+import { completePart, sealTexts } from "./parts.ts";
 import { type CloudSession, hasTurn } from "./session-state.ts";
 import { announceUsage } from "./usage.ts";
 
@@ -95,7 +96,9 @@ async function showMissed(
   if (!conversationId) return;
   const path = conversationPath(conversationId, `/message?limit=${REREAD_MESSAGES}`);
   const rows = asArray(await askAgent(session.id, path)) ?? [];
-  if (session.view !== view || !session.isCurrent()) return;
+  const isOutdated = () => session.view !== view || !session.isCurrent();
+  if (isOutdated()) return;
+  const takeTurns = inTurns();
   for (const row of rows.map(asRecord)) {
     const message = asRecord(row?.info);
     const [id, role] = [asString(message?.id), asString(message?.role)];
@@ -104,7 +107,13 @@ async function showMissed(
     if (view.shownMessages.has(id)) continue;
     view.roles.set(id, role);
     view.shownMessages.add(id);
-    if (role === "assistant") completeAnswer(session, row?.parts, sealed);
+    if (role !== "assistant") continue;
+    for (const part of asArray(row?.parts) ?? []) {
+      // Each is compared with all that was shown, and there may be thousands.
+      await takeTurns();
+      if (isOutdated()) return;
+      completePart(session, part, sealed);
+    }
   }
 }
 
