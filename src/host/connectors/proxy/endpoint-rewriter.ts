@@ -6,14 +6,16 @@ const MAX_SSE_EVENT_BYTES = 1_048_576;
 
 /**
  * In an event stream, replaces the address to which the client shall post by our own, made by `pathFor`. Without one
- * the client gets an address that leads nowhere.
+ * the client gets an address that leads nowhere. A stream names its address once; what follows passes unread.
  */
 export class EndpointRewriter {
   readonly #name: string;
   readonly #upstreamUrl: string;
   readonly #pathFor: (endpoint: string) => string | undefined;
   readonly #decoder = new StringDecoder("utf8");
-  #rest = "";
+  /** The pieces of the event that has begun, and their length. */
+  #held: string[] = [];
+  #length = 0;
   #inspects = true;
 
   constructor(name: string, upstreamUrl: string, pathFor: (endpoint: string) => string | undefined) {
@@ -23,29 +25,39 @@ export class EndpointRewriter {
   }
 
   push(chunk: Buffer): string {
-    const text = this.#rest + this.#decoder.write(chunk);
-    if (!this.#inspects || text.length > MAX_SSE_EVENT_BYTES) {
+    const text = this.#decoder.write(chunk);
+    if (!this.#inspects) return text;
+    // An event may end with a line end that came in parts.
+    const before = this.#held.slice(-3).join("").slice(-3);
+    this.#held.push(text);
+    this.#length += text.length;
+    if (this.#length > MAX_SSE_EVENT_BYTES) {
       this.#inspects = false;
-      this.#rest = "";
-      return text;
+      return this.#take();
     }
-    // No event ends in this chunk.
-    if (!chunk.includes("\n")) {
-      this.#rest = text;
-      return "";
-    }
-    const events = text.split(/(\r?\n\r?\n)/);
-    this.#rest = events.pop() ?? "";
-    return events.map((event) => this.#rewrite(event)).join("");
+    if (!EVENT_END.test(before + text)) return "";
+    const events = this.#take().split(EVENT_END);
+    this.#held = [events.pop() ?? ""];
+    this.#length = this.#held[0]?.length ?? 0;
+    const passed = events.map((event) => this.#rewrite(event)).join("");
+    return this.#inspects ? passed : passed + this.#take();
   }
 
   end(): string {
-    return this.#rewrite(this.#rest + this.#decoder.end());
+    return this.#rewrite(this.#take() + this.#decoder.end());
+  }
+
+  #take(): string {
+    const text = this.#held.join("");
+    this.#held = [];
+    this.#length = 0;
+    return text;
   }
 
   #rewrite(event: string): string {
-    if (!/^event:\s*endpoint\s*$/m.test(event)) return event;
-    return event.replace(/^data:[^\r\n]*/gm, (line) => `data: ${this.#replacement(line)}`);
+    if (!this.#inspects || !/^event:\s*endpoint\s*$/m.test(event)) return event;
+    this.#inspects = false;
+    return event.replace(/^data:[^\r\n]*/m, (line) => `data: ${this.#replacement(line)}`);
   }
 
   #replacement(line: string): string {
@@ -59,3 +71,4 @@ export class EndpointRewriter {
 }
 
 const NOWHERE = "/invalid";
+const EVENT_END = /(\r?\n\r?\n)/;

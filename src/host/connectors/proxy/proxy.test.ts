@@ -44,3 +44,15 @@ test("the address in a stream becomes ours, however the stream is cut; one elsew
     expect(rewritten(stream("https://b.example/m"), size)).toEqual({ out: stream("/invalid"), seen: [] });
   }
 });
+
+test("a server that names addresses without end, or lines that end no event, holds up nobody", () => {
+  let named = 0;
+  const rewriter = new EndpointRewriter("a", "https://a.example/sse", () => `/${++named}`);
+  const started = performance.now();
+  // Joining and searching all that waits at each line would take minutes.
+  for (let count = 0; count < 100_000; count++) rewriter.push(Buffer.from("a\n"));
+  expect(performance.now() - started).toBeLessThan(10_000);
+  const event = `event: endpoint\n${"data: /m\n".repeat(3)}\n`;
+  expect(rewriter.push(Buffer.from(`\n${event}${event}`))).toContain("data: /1\n");
+  expect(named).toBe(1);
+});
