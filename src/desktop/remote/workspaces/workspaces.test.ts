@@ -68,13 +68,18 @@ test("a connection that did not outlive the computer's sleep is made anew at onc
   await vi.waitUntil(() => made.length === 2);
 });
 
-test("a host with hundreds of sessions at work has them written down in one go", async () => {
+test("what a host says of its sessions at work is written down in one go, and at the end", async () => {
   const workspaces = open();
   const { id } = await attach(workspaces);
-  for (let number = 0; number < 300; number++) workspaces.noteWork(`remote-${id}-${number}`, true);
+  for (let number = 0; number < 300; number++) {
+    workspaces.noteWork(`remote-${id}-${number}`, true);
+    await null;
+  }
   expect(open().working()).toEqual([]);
-  await Promise.resolve();
-  expect(open().working()).toHaveLength(300);
+  await vi.waitFor(() => expect(open().working()).toHaveLength(300), 5000);
+  workspaces.noteWork(`remote-${id}-0`, false);
+  workspaces.dispose();
+  expect(open().working()).toHaveLength(299);
 });
 
 test("the same target and folder are one workspace, also for the next run and beside other windows", async () => {

@@ -72,6 +72,7 @@ const ANSWER_WITHIN_MS = 10_000;
 const STOPPED_WITHIN_MS = 5000;
 /** After this time a loss of the connection counts as a new one, with all its tries. */
 const SETTLED_AFTER_MS = 30_000;
+const WORK_SAVED_AFTER_MS = 500;
 
 /** The remote folders of this desktop, and the one connection that each of them may have. */
 export class RemoteWorkspaces {
@@ -84,8 +85,8 @@ export class RemoteWorkspaces {
   readonly #attaching = new Map<string, AbortController>();
   readonly #forgotten = new Set<string>();
   #held: Map<string, Held> | undefined;
-  /** Whether a change of what works is about to be written. */
-  #isWorkNoted = false;
+  /** Set while a change of what works waits to be written. */
+  #workTimer: NodeJS.Timeout | undefined;
   #isDisposed = false;
 
   constructor({
@@ -121,18 +122,19 @@ export class RemoteWorkspaces {
     if (!held || held.working.has(sessionId) === isWorking) return;
     if (isWorking) held.working.add(sessionId);
     else held.working.delete(sessionId);
-    if (this.#isWorkNoted) return;
-    this.#isWorkNoted = true;
-    // A host may tell of hundreds of sessions at once.
-    queueMicrotask(() => {
-      this.#isWorkNoted = false;
-      try {
-        this.#save();
-      } catch (error) {
-        // Only the next start needs it.
-        console.error("[remote] what works there was not written down:", error);
-      }
-    });
+    // A host may tell of hundreds of sessions at once, or of the same one all day.
+    this.#workTimer ??= setTimeout(() => this.#saveWork(), WORK_SAVED_AFTER_MS).unref();
+  }
+
+  #saveWork(): void {
+    clearTimeout(this.#workTimer);
+    this.#workTimer = undefined;
+    try {
+      this.#save();
+    } catch (error) {
+      // Only the next start needs it.
+      console.error("[remote] what works there was not written down:", error);
+    }
   }
 
   /** Whether the workspace was removed, here and in the file. */
@@ -251,6 +253,7 @@ export class RemoteWorkspaces {
   dispose(): void {
     if (this.#isDisposed) return;
     this.#isDisposed = true;
+    if (this.#workTimer) this.#saveWork();
     for (const controller of this.#attaching.values()) controller.abort();
     this.#attaching.clear();
     for (const id of this.#held?.keys() ?? []) this.disconnect(id);
