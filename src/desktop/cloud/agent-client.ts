@@ -79,8 +79,9 @@ export async function streamAgentEvents({ sessionId, signal, onConnected, onEven
       for (const line of lines) {
         const event = readEvent(line);
         if (event) onEvent(event);
+        await room?.();
+        either.throwIfAborted();
       }
-      await room?.();
       watchdog.refresh();
     }
   } catch (error) {

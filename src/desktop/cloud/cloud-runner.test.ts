@@ -287,6 +287,23 @@ test("an answer of thousands of texts that the stream has missed holds up nobody
   expect([...seen].some((count) => count > 0 && count < 5000)).toBe(true);
 });
 
+test("an agent that begins and ends turns without pause has one of them read at a time", async () => {
+  const busy = { type: "session.status", properties: { status: { type: "busy" } } };
+  const readings = () => gateway.requests.filter(({ path }) => path.endsWith("/message")).length;
+  await start("how are you");
+  await ended();
+  harness.dispose();
+  harness = newHarness();
+  events.length = 0;
+  say(...Array.from({ length: 20 }, () => [busy, idle]).flat());
+  await harness.timeline(sessionId);
+  gateway.play({ route: "/message", body: [], waitHead: 500 });
+  const before = readings();
+  await new Promise((resolve) => setTimeout(resolve, 250));
+  expect(readings()).toBeLessThan(before + 5);
+  await ended(20);
+});
+
 test("a call is told once, however often it comes, and with whatever it was called", async () => {
   const call = (callID: string, state: JsonRecord) => ({
     type: "message.part.updated",

@@ -49,7 +49,7 @@ async function keepConnected(session: CloudSession, signal: AbortSignal, sleep: 
           void askForEnd(session, { isTold: false });
         },
         onEvent: (event) => handleEvent(session, event),
-        room: () => session.pace.room(),
+        room: () => session.pace.room() ?? session.finishing,
       });
     } catch (error) {
       // Where this program has not begun the turn itself, the service may have deleted the computer long ago.

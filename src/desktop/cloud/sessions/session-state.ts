@@ -81,6 +81,8 @@ export interface CloudSession {
   /** An earlier stream has ended, so events may have been missed. */
   hasGap?: boolean;
   run?: TurnRun;
+  /** What the stream has missed of the last turn is being read: the next one's events wait for that. */
+  finishing?: Promise<void>;
   /** The agent says that it works, possibly for another client. */
   isBusy: boolean;
   /** Prompts on their way to the agent, which a stop keeps from it. */

@@ -36,8 +36,12 @@ export function endTurn(session: CloudSession, status: "done" | "error" = "done"
     // The stop has already told the person of the end, but the agent may have written on until now.
     sealTexts(session);
     session.listChanged();
-  } else if (had) void finishTurn(session, status, message, run?.model);
-  else if (message) session.emit({ type: "error", message });
+  } else if (had) {
+    const finishing = finishTurn(session, status, message, run?.model).finally(() => {
+      if (session.finishing === finishing) delete session.finishing;
+    });
+    session.finishing = finishing;
+  } else if (message) session.emit({ type: "error", message });
 }
 
 /** A failure is told once, although the service repeats it until the next turn. */
