@@ -245,7 +245,7 @@ test("outside of repositories each folder's own list of what it ignores holds", 
   expect((await said("glob", { pattern: "**/*.js" })).split("\n").sort()).toEqual(["a/empty.js", "a/x.js"]);
 });
 
-test.each(["a plain folder", "a repository", "a repository that stores it elsewhere"])(
+test.each(["a plain folder", "a repository", "a repository that stores it elsewhere", "an ignored folder"])(
   "in %s, searches don't read a film into memory",
   async (kind) => {
     const { cwd, put, said } = workIn({ "notes.txt": "needle", "film.mp4": "", "inner/a.txt": "" });
@@ -256,12 +256,14 @@ test.each(["a plain folder", "a repository", "a repository that stores it elsewh
       git("add", "film.mp4");
       put(".gitattributes", "*.mp4 filter=lfs -text");
     }
+    if (kind === "an ignored folder") put(".git/info/exclude", "*");
     truncateSync(join(cwd, "film.mp4"), 2 ** 40);
     const files = (await said("glob", { pattern: "**/*.{mp4,txt}" })).split("\n");
     expect(files.sort()).toEqual(["film.mp4", "inner/a.txt", "notes.txt"]);
     expect(await said("grep", { pattern: "needle" })).toBe(
       "notes.txt:1: needle\n[not searched, since they are too large: film.mp4]",
     );
+    expect(await said("grep", { pattern: "needle", path: "film.mp4" })).toMatch(/too large: film.mp4/);
   },
 );
 

@@ -55,24 +55,14 @@ export async function findFiles(args: JsonRecord, surroundings: CallSurroundings
 }
 
 async function filesIn(place: Place, pattern: string, signal: AbortSignal): Promise<string[]> {
-  const { folder, kind } = place;
-  const paths = ["--", ...pathsOf(pattern)];
-  // In an ignored folder this asks for all files without an impossible line.
-  const names = await (kind === "ignored"
-    ? git(["grep", "-LzE", ...outside(kind), "-e", "$x", ...paths], folder, signal)
-    : listed(place, ["-coz", ...paths], signal)
-  ).catch((error) => {
-    // `git grep` ends with 1 when there is no file.
-    if (error.code === 1 && kind === "ignored") return "";
-    throw error;
-  });
-  return names.split("\0").flatMap((name) => (name === "" ? [] : [join(folder, name)]));
+  const names = await listed(place, ["-coz", "--", ...pathsOf(pattern)], signal);
+  return names.split("\0").flatMap((name) => (name === "" ? [] : [join(place.folder, name)]));
 }
 
 /** Lists files without reading them. Git only does so for a repository: a plain folder gets an empty one elsewhere. */
 async function listed({ folder, kind }: Place, words: string[], signal: AbortSignal): Promise<string> {
-  const all = ["ls-files", "--exclude-standard", ...words];
-  if (kind === "repository") return git(all, folder, signal);
+  const all = ["ls-files", ...(kind === "ignored" ? [] : ["--exclude-standard"]), ...words];
+  if (kind !== "plain") return git(all, folder, signal);
   const empty = mkdtempSync(join(tmpdir(), "search-"));
   try {
     for (const part of ["objects", "refs"]) mkdirSync(join(empty, part));
@@ -85,7 +75,6 @@ async function listed({ folder, kind }: Place, words: string[], signal: AbortSig
 
 /** The files that are too large to be searched. */
 async function largeFiles(place: Place, paths: string[], signal: AbortSignal): Promise<string[]> {
-  if (place.kind === "ignored" || place.name) return [];
   // A repository only has such files itself if its attributes say that they are stored elsewhere.
   const hasOwn = place.kind === "repository" && (await hasAttributes(place, signal));
   const which = hasOwn ? "-coz" : "-oz";
@@ -280,8 +269,8 @@ async function everywhere<Found>(
   signal: AbortSignal,
   look: Look<Found>,
 ): Promise<Found[]> {
-  // A search for a text goes into the repositories of a plain folder by itself.
-  const goesInside = place.kind === "repository" || (place.kind === "plain" && look === (filesIn as unknown));
+  // Outside of repositories, a search for a text goes into those that lie there by itself.
+  const goesInside = place.kind === "repository" || look === (filesIn as unknown);
   const isWhole = goesInside && !place.name;
   const [own, names] = await Promise.all([
     look(place, pattern, signal),
