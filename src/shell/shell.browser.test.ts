@@ -360,10 +360,18 @@ describe.skipIf(!browser)("the shell over a browser", () => {
       expect(newWindow).toHaveBeenCalledTimes(2);
 
       // What a form sends for a new window is answered in the page's place.
-      const pay = `${add(`<form method="post" action="/pay" target="_blank"><button>Pay</button></form>`)}.firstChild.click()`;
-      await session.send("Runtime.evaluate", { expression: pay, userGesture: true });
-      await soon(() => expect(tab.page.title).toBe("POST"));
-      expect(sent.splice(0)).toEqual(["POST"]);
+      const button = "<button>Pay</button></form>";
+      for (const html of [
+        `<form method="post" action="/pay" target="_blank">${button}`,
+        `<form method="post" action="/pay" target="receipt">${button}`,
+        `<form method="post" action="/pay">${button}<base target="_blank">`,
+      ]) {
+        await tab.page.load(`${origin}/opener`);
+        const pay = `${add(html)}.firstChild.click()`;
+        await session.send("Runtime.evaluate", { expression: pay, userGesture: true });
+        await soon(() => expect(tab.page.title).toBe("POST"));
+        expect(sent.splice(0)).toEqual(["POST"]);
+      }
       expect(newWindow).toHaveBeenCalledTimes(2);
       session.detach();
       await drive();

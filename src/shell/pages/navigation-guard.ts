@@ -1,8 +1,9 @@
 import type { Protocol } from "devtools-protocol";
 import type { Connection, Session } from "../engine/connection.ts";
-import type { PageEvent, PageWindow } from "../frame/surrounding.ts";
+import type { PageDocument, PageEvent, PageWindow } from "../frame/surrounding.ts";
 
 declare const window: PageWindow;
+declare const document: PageDocument;
 
 /**
  * Calls `prepare` for the view's session and for every frame of another site at any depth, before it loads anything.
@@ -65,10 +66,16 @@ export function refuseOtherSchemes(reporter: string): void {
 export function answerHere(): void {
   // A frame may be allowed to open windows, but not to leave its place.
   if (window !== window.top) return;
+  type Aimed = Partial<Record<"localName" | "name" | "target" | "formTarget", unknown>>;
+  const all = (selector: string) => [...document.querySelectorAll(selector)] as Aimed[];
   const stay = (event: PageEvent) => {
-    for (const element of event.composedPath() as Partial<Record<"target" | "formTarget", unknown>>[]) {
-      if (element.target === "_blank") element.target = "_self";
-      if (element.formTarget === "_blank") element.formTarget = "_self";
+    const frames = new Set(all("iframe, frame").map(({ name }) => name));
+    // Any name but these stands for a new window.
+    const isHere = (name: string) => /^(?:|_self|_parent|_top)$/i.test(name) || frames.has(name);
+    for (const element of [...(event.composedPath() as Aimed[]), ...all("base")]) {
+      const field = /^(?:a|area|base|form)$/.test(String(element.localName)) ? "target" : "formTarget";
+      const name = element[field];
+      if (typeof name === "string" && !isHere(name)) element[field] = "_self";
     }
   };
   for (const event of ["click", "submit"]) window.addEventListener(event, stay, true);
