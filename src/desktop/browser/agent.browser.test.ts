@@ -234,6 +234,10 @@ test("a page that logs and fails in a loop leaves the browser time for the windo
   await session.send("Runtime.enable");
   const run = (expression: string) =>
     session.send("Runtime.evaluate", { expression, awaitPromise: true, returnByValue: true });
+  await run(`for (let line = 0; line < 300; line++) console.log(line); console.error("Falhou")`);
+  expect((await page.act("read_console")).console).toContainEqual(
+    expect.objectContaining({ level: "error", text: "Falhou" }),
+  );
   await run(`
     // A page may try to get at the browser's own functions.
     Object.prototype.get = (method) => method;

@@ -12,29 +12,34 @@ export function limitReports(): void {
   const { apply } = Reflect;
   const { now } = Date;
   const { preventDefault } = Event.prototype;
-  let since = 0;
-  let reports = 0;
-  const isTooMuch = () => {
-    const time = now();
-    if (Math.abs(time - since) > 1000) {
-      since = time;
-      reports = 0;
-    }
-    reports += 1;
-    return reports > most;
+  const limit = () => {
+    let since = 0;
+    let reports = 0;
+    return () => {
+      const time = now();
+      if (Math.abs(time - since) > 1000) {
+        since = time;
+        reports = 0;
+      }
+      reports += 1;
+      return reports > most;
+    };
   };
+  // Apart, since whoever looks for an error needs it most of all where a page logs much.
+  const [areTooManyErrors, isTooMuch] = [limit(), limit()];
   // It would answer a console without limits.
   delete console.context;
   const silent = ["createTask", "time", "timeStamp"];
   for (const [name, method] of Object.entries(console)) {
     if (typeof method !== "function" || silent.includes(name)) continue;
+    const isLeftOut = name === "error" ? areTooManyErrors : isTooMuch;
     console[name] = new Proxy(method, {
       // @ts-expect-error Without it, the page could add functions that are given the method itself.
       __proto__: null,
-      apply: (...call) => (isTooMuch() ? undefined : apply(...call)),
+      apply: (...call) => (isLeftOut() ? undefined : apply(...call)),
     });
   }
   for (const name of ["error", "unhandledrejection"]) {
-    addEventListener(name, (event) => isTooMuch() && apply(preventDefault, event, []), true);
+    addEventListener(name, (event) => areTooManyErrors() && apply(preventDefault, event, []), true);
   }
 }
