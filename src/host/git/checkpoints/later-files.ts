@@ -64,7 +64,8 @@ async function commitWith(
   if (!repository) throw new Error("there is no repository");
   const index = join(repository.gitDir, `vorq-checkpoint-${randomUUID()}.index`);
   const git = async (args: readonly string[], input: readonly string[] = []) => {
-    const { ok, stdout, stderr } = await runGit(args, root, {
+    // A part of a split index would stay behind in the git folder.
+    const { ok, stdout, stderr } = await runGit(["-c", "core.splitIndex=false", ...args], root, {
       environment: { GIT_INDEX_FILE: index },
       input,
     });
