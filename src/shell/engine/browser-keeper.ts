@@ -25,6 +25,8 @@ const START_AGAIN_AFTER = 2000;
  * first attempt is given up so soon.
  */
 const HANGS_AFTER = 10_000;
+/** Where the browser's start has taken long, the window may take this many times as long. */
+const STARTS_PER_WINDOW = 10;
 
 /** Keeps a browser running until `end`, and opens its windows. */
 export class BrowserKeeper {
@@ -75,9 +77,11 @@ export class BrowserKeeper {
 
   async #startWithWindow(): Promise<Engine> {
     for (let attempt = 1; ; attempt++) {
+      const began = Date.now();
       const engine = await this.#start(this.#plain);
+      const slowest = Math.max(HANGS_AFTER, STARTS_PER_WINDOW * (Date.now() - began));
       try {
-        const frame = await this.#open(engine, attempt > 1 ? PATIENCE : HANGS_AFTER);
+        const frame = await this.#open(engine, attempt > 1 ? PATIENCE : Math.min(slowest, PATIENCE));
         this.#ready = frame;
         frame.on("gone", () => {
           if (this.#ready === frame) this.#ready = undefined;

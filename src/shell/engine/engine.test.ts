@@ -6,6 +6,7 @@ import { PassThrough } from "node:stream";
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
 import { startShell } from "../shell.ts";
 import { ShellStartError } from "../start-error.ts";
+import { pause } from "../waiting.ts";
 import { BrowserKeeper } from "./browser-keeper.ts";
 import { findBrowser, snapFolder } from "./browser-process.ts";
 import { Connection } from "./connection.ts";
@@ -145,7 +146,10 @@ it("joins messages that come in pieces, and leaves no call waiting when the brow
   await expect(connection.browser.send("Browser.getVersion")).rejects.toThrow("gone");
 });
 
-it("gives a busy computer a minute to open the window, but not a window that hangs", async () => {
+it.each([
+  ["a window that hangs gives way to the next browser's, which gets a minute", 0, [1e9, 50_000]],
+  ["a computer on which the browser starts slowly gets more time for the first window", 3000, [25_000]],
+])("%s", async (_, startsIn, windows) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   /** A browser whose window is ready after a while. */
@@ -169,13 +173,16 @@ it("gives a busy computer a minute to open the window, but not a window that han
       kill: vi.fn(),
     } as unknown as Engine;
   };
-  const engines = [engine(1e9), engine(50_000)];
-  const start = vi.fn(async () => engines[start.mock.calls.length - 1] as Engine);
+  const engines = windows.map(engine);
+  const start = vi.fn(async () => {
+    await pause(startsIn);
+    return engines[start.mock.calls.length - 1] as Engine;
+  });
   const events = { frame: async () => {}, lost() {}, returned() {}, gaveUp() {} };
   const { started } = new BrowserKeeper(start, events);
   await vi.advanceTimersByTimeAsync(61_000);
   await started;
-  expect(start).toHaveBeenCalledTimes(2);
+  expect(start).toHaveBeenCalledTimes(windows.length);
 });
 
 it("reads no page's log unless somebody listens", async () => {
