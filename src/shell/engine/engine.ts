@@ -204,12 +204,15 @@ const UNWANTED = [
 ];
 /** The browser would keep a process ready for the next site, which a test pays at each start and seldom needs. */
 const UNWANTED_IN_TESTS = ["SpareRendererForSitePerProcess"];
+/** The network gets no process of its own, which takes a sixth of each start. */
+const WANTED_IN_TESTS = ["NetworkServiceInProcess2"];
 
 function switches(options: EngineOptions): string[] {
   const features = [
     ...["IsolatedWebApps", "IsolatedWebAppDevMode", ...options.features],
     // Lets pages forbid their frames to take the keyboard by themselves.
     "BlockingFocusWithoutUserActivation",
+    ...(options.testing ? WANTED_IN_TESTS : []),
   ];
   const unwanted = options.testing ? [...UNWANTED, ...UNWANTED_IN_TESTS] : UNWANTED;
   const hosts = [FRAME_HOST, PAGE_HOST].map((host) => `MAP ${host}:80 127.0.0.1:${options.port}`);
