@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { expect, test, vi } from "vitest";
 import { temporaryFolder } from "../../../host/files/temporary-folder.fixture.ts";
+import { formerIdsOf } from "../../../host/sessions/registry-entry.ts";
 import { createRegistryStore } from "../../../host/sessions/registry-store.ts";
 import { remoteCwd } from "../../../shared/sessions/remote-target.ts";
 import { RemoteSessionRecords } from "./session-records.ts";
@@ -35,6 +36,13 @@ test("a session that the person goes on with is not put away with the one that i
   registry.setSessionArchived(old ?? "", true);
   expect(records.followIds(id, [there("new", ["old"])])).toEqual([]);
   expect(registry.getEntry(next ?? "")?.archived).toBeUndefined();
+});
+
+test("a page can tell by its draft's id that its request began at the host, and takes no session's id for one", () => {
+  const { registry, records } = known();
+  records.writeAll(id, [there("new", ["draft-1", "a-session-here"])]);
+  const [entry] = registry.readRegistry().values();
+  expect(entry && formerIdsOf(entry)).toEqual(["draft-1"]);
 });
 
 test("hundreds of sessions that go on under other ids are written down in one go, with what is known of them", () => {

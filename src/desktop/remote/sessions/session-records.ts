@@ -5,11 +5,13 @@ import {
   isRegistryId,
   type SessionRegistry,
   type SessionRegistryEntry,
+  withFormerIds,
 } from "../../../host/sessions/registry-entry.ts";
 import type { moveRegistryEntries, saveRegistry } from "../../../host/sessions/registry-store.ts";
 import { writeFailure } from "../../../host/state/state-directory.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import { sessionTitle } from "../../../shared/prompts/prompt-text.ts";
+import { isUnbegun } from "../../../shared/sessions/draft-id.ts";
 import type { RemoteSessionLink } from "../../../shared/sessions/remote-target.ts";
 import { asArray } from "../../../shared/text/json-values.ts";
 import type { RemoteWorkspaces } from "../workspaces/workspaces.ts";
@@ -96,7 +98,7 @@ export class RemoteSessionRecords {
       throw otherServer();
     }
     const model = options?.model ?? summary?.model?.slice(0, LONGEST_MODEL) ?? known?.model;
-    return {
+    const entry: SessionRegistryEntry = {
       ...known,
       cwd,
       // The host's title may be of any length.
@@ -108,6 +110,10 @@ export class RemoteSessionRecords {
       ...(model !== undefined && { model }),
       ...(!known && options?.goal && { goal: options.goal }),
     };
+    if (known) return entry;
+    // By its draft's id a page knows that its request was sent, if it had ended before it learnt of the session.
+    const formerIds = options ? [options.draftId] : (asArray(summary?.formerIds) ?? []);
+    return withFormerIds(entry, formerIds.filter(isRegistryId).filter(isUnbegun));
   }
 
   #save(entries: readonly (readonly [id: string, entry: SessionRegistryEntry])[]): void {

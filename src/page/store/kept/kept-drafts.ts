@@ -2,6 +2,7 @@ import { type ReadonlySignal, signal } from "@preact/signals";
 import type { AttachmentReference } from "../../../shared/prompts/attachment-block.ts";
 import type { AgentIntent } from "../../../shared/protocol/agent-events.ts";
 import { LEFT_BY_ANOTHER } from "../../../shared/protocol/ipc-protocol.ts";
+import { isUnbegun } from "../../../shared/sessions/draft-id.ts";
 import { PERMISSION_MODES, type PermissionMode } from "../../../shared/settings/settings.ts";
 import { asArray, asNumber, asRecord, asString, str } from "../../../shared/text/json-values.ts";
 import {
@@ -23,9 +24,6 @@ const SAVE_AFTER_MS = 300;
 const PREFIX = "draft ";
 const FOLLOW_UPS = "follow-ups";
 const LEFT = new RegExp(`^(${LEFT_BY_ANOTHER}\\d+ )+`);
-/** The beginning of ids of sessions that don't exist yet. */
-export const DRAFT_PREFIX = "draft-";
-
 /** What a request was written for: its place, mode and model, and whatever areas add. */
 export type Choices = Readonly<Record<string, unknown>>;
 
@@ -192,9 +190,6 @@ export function keepDrafts(storage: Store, windowStorage: Store): KeptDrafts {
     saveDrafts,
   };
 }
-
-/** Whether this is the id of a session that doesn't exist yet. */
-export const isUnbegun = (sessionId: string) => sessionId.startsWith(DRAFT_PREFIX);
 
 /** Whether texts under this key wait for an agent's session; a chat's key has several words. */
 export const isOfSession = (key: string) => sessionIn(key) === key && !isUnbegun(key);

@@ -1,5 +1,5 @@
 import type { SessionMeta } from "../../../shared/protocol/agent-events.ts";
-import { isUnbegun } from "../kept/kept-drafts.ts";
+import { isUnbegun } from "../../../shared/sessions/draft-id.ts";
 import { giveBack, type Session, takeOut } from "../session/session.ts";
 import { hasContent, joinWritings } from "../writing/writing.ts";
 import type { KnownSessions } from "./known-sessions.ts";

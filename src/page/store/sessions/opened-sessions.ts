@@ -1,6 +1,7 @@
 import { effect } from "@preact/signals";
+import { DRAFT_PREFIX } from "../../../shared/sessions/draft-id.ts";
 import { asString } from "../../../shared/text/json-values.ts";
-import { type Choices, DRAFT_PREFIX } from "../kept/kept-drafts.ts";
+import type { Choices } from "../kept/kept-drafts.ts";
 import type { Layout } from "../kept/layout.ts";
 import { newSession, type Session } from "../session/session.ts";
 import { dictationOf } from "../writing/dictation.ts";
