@@ -1,6 +1,7 @@
 import { expect, test, vi } from "vitest";
 import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
 import type { SkillListing } from "../../../shared/skills/skill-requests.ts";
+import type { TimelineItem } from "../../../shared/timeline/timeline-item.ts";
 import { agentEvent, type Recording } from "../../host/recording.ts";
 import { answer, done, openWorkbench, running, shown, user, write } from "../workbench.fixture.ts";
 
@@ -627,4 +628,26 @@ test("what waits for the end of a run is sent when that came while the page was 
     expect(requests("agent/start")).toMatchObject(expected);
     expect(session.followUps.value).toHaveLength(1 - expected.length);
   }
+});
+
+test("a first request that the agent has got is not sent again by a page that was loaded anew meanwhile", async () => {
+  const before = openWorkbench({ "agent/start": () => new Promise(() => {}) });
+  const begun = before.sessions.draft();
+  write(begun, "Begin");
+  void before.conversation.send(begun);
+  // In the cloud the computer comes first, so the session has its id while it still starts.
+  before.sessions.name(begun, "s1");
+  before.sessions.starting.value = [begun];
+
+  const { layout, requests, sessions } = openWorkbench({
+    "agent/start": { sessionId: "s1" },
+    "sessions/timeline": { entries: [{ ...user(0, "Begin"), at: Date.now() } as TimelineItem] },
+  });
+  layout.keepFollowUps("s1", before.layout.followUps().get("s1") ?? []);
+  const session = sessions.open("s1");
+  expect(session.followUps.value).toHaveLength(1);
+  await sessions.refresh(true);
+  await vi.waitFor(() => expect(session.followUps.value).toEqual([]));
+  await new Promise((passed) => setTimeout(passed, 20));
+  expect(requests("agent/start")).toEqual([]);
 });

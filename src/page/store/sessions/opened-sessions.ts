@@ -102,8 +102,12 @@ export function createOpenedSessions(
       const key = waitingKey(session);
       if (!key) return undefined;
       const requests = isStarting(session) ? session.turns.value.flatMap(({ request }) => request ?? []) : [];
-      const waiting = [...session.delivering.value, ...session.followUps.value];
-      layout.keepFollowUps(key, [...requests.map(writingOf), ...waiting]);
+      // If the page is loaded anew meanwhile, the history tells by the time whether the agent has got it.
+      const sent = requests.map((request) => ({
+        ...writingOf(request),
+        ...(request.at && { sentAt: request.at }),
+      }));
+      layout.keepFollowUps(key, [...sent, ...session.delivering.value, ...session.followUps.value]);
       return () => {
         if (waitingKey(session) !== key) layout.keepFollowUps(key, []);
       };
