@@ -30,13 +30,12 @@ interface AskingOptions {
 export function createAsking(options: AskingOptions): Asking {
   const { drafts, host } = options;
   const sending = new Set<{ place: string; message: Writing }>();
+  /** What the page before was sending when it was loaded anew. The host may not have it: the next start gives it back. */
+  const left = new Map(drafts.followUps());
   /** If the host ends before it has the messages, the next start gives them back. */
   const keepSending = (place: string) => {
-    const kept = [...sending].filter((one) => one.place === place);
-    drafts.keepFollowUps(
-      place,
-      kept.map(({ message }) => message),
-    );
+    const kept = [...sending].filter((one) => one.place === place).map(({ message }) => message);
+    drafts.keepFollowUps(place, [...(left.get(place) ?? []), ...kept]);
   };
   return {
     async send(chat) {

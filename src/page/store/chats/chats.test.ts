@@ -6,6 +6,7 @@ import type { Recording } from "../../host/recording.ts";
 import { keepDrafts } from "../kept/kept-drafts.ts";
 import { memory } from "../kept/storage.fixture.ts";
 import { openWorkbench, write } from "../workbench.fixture.ts";
+import { NOTHING_WRITTEN } from "../writing/writing.ts";
 import { createChats } from "./chats.ts";
 
 const message = (id: string, role: ChatMessage["role"], content: string): ChatMessage => ({
@@ -121,6 +122,21 @@ test("two messages that are sent before the host has answered begin one conversa
     ["c1", "second", true],
   ]);
   expect(kept()).toEqual([]);
+});
+
+test("a message that was on its way when the page was loaded anew stays kept after the next one", async () => {
+  const drafts = keepDrafts(undefined, undefined);
+  const first = { ...NOTHING_WRITTEN, text: "first" };
+  drafts.keepFollowUps("chat ", [first]);
+  const answers: Recording["answers"] = {
+    "app/chat/create": () => created,
+    "app/chat/send": () => ({ message: message("q", "user", "second"), answering: "a" }),
+  };
+  const { chats } = start(answers, drafts);
+  const chat = chats.unsent.peek();
+  chat.text.value = "second";
+  await chats.send(chat);
+  expect(drafts.followUps().get("chat ")).toEqual([first]);
 });
 
 const image = { id: "door", mime: "image/png", width: 3, height: 2, dataBase64: "AAAA" } as const;
