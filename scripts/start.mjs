@@ -55,8 +55,12 @@ await import("../dist/desktop/main.js");
  * this folder's npm settings would go before those of the opened project.
  */
 function leaveNpm() {
-  // For those who have chosen no editor, npm chooses this one, in which git would then ask for the text of a commit.
-  if (process.env.npm_command && process.env.EDITOR === "vi") delete process.env.EDITOR;
+  if (process.env.npm_command) {
+    // For make and others these mean the person's own choice, but npm always sets them.
+    for (const name of ["NODE", "COLOR"]) delete process.env[name];
+    // For those who have chosen no editor, npm chooses this one, in which git would then ask for the text of a commit.
+    if (process.env.EDITOR === "vi") delete process.env.EDITOR;
+  }
   for (const name of Object.keys(process.env)) {
     // The person's own variables are usually in capitals.
     if (name.startsWith("npm_") || name === "INIT_CWD") delete process.env[name];

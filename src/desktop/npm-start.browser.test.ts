@@ -32,13 +32,15 @@ test("agents find no settings and programs of this folder, and can end all of No
     environment: {
       VORQ_OMP_BIN: "",
       // As npm sets them.
-      ...{ npm_command: "start", npm_config_audit: "", EDITOR: "vi" },
+      ...{ npm_command: "start", npm_config_audit: "", EDITOR: "vi", NODE: "/npm/node", COLOR: "0" },
       PATH: [resolve("node_modules/.bin"), "/npm/node-gyp-bin", process.env.PATH].join(delimiter),
     },
   });
   try {
     const parents = "ps -o comm= -p $PPID -p $(ps -o ppid= -p $PPID)";
-    await workbench.begin(`rode \`(env | grep -e ^npm_ -e ^EDITOR; command -v biome; ${parents}) > seen\``);
+    await workbench.begin(
+      `rode \`(env | grep -E '^(npm_|EDITOR|NODE=|COLOR)'; command -v biome; ${parents}) > seen\``,
+    );
     await workbench.consent();
     await workbench.read(/Rodei/);
     const seen = readFileSync(join(workbench.project, "seen"), "utf8").trim().split("\n");
