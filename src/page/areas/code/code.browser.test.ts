@@ -206,6 +206,19 @@ test("an earlier request that is written anew stays so elsewhere and after a rel
   expect(await field.count()).toBe(0);
 });
 
+test("who wants the files taken back with an edited request is told before it is sent that they can't be", async () => {
+  const page = await openPage(browser, folder, "code/running");
+  await page
+    .getByRole("navigation")
+    .getByRole("button", { name: /Testes da fila/ })
+    .click();
+  const strip = page.locator(".request").first();
+  await strip.hover();
+  await strip.getByRole("button", { name: "Editar o pedido" }).click();
+  await page.getByRole("checkbox", { name: "Desfazer também as alterações nos arquivos" }).check();
+  await page.getByText("Só é possível desfazer em uma pasta com Git.").waitFor();
+});
+
 test("a request waits for its files, and stays when one cannot be taken", async () => {
   const page = await openPage(browser, folder, "code/attachments/files");
   const paste = (name: string) =>

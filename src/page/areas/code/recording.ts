@@ -196,6 +196,7 @@ const answers: Recording["answers"] = {
   "git/branches": { branches: ["main", "vorq/atalhos"] },
   "git/suggest": { branch: "vorq/rio-claro" },
   "git/validateBranch": { ok: true },
+  "checkpoint/preview": { available: false, reason: "no-repo", restored: [], deleted: [] },
 };
 
 /** A session that waits for a permission, among sessions of two projects. */

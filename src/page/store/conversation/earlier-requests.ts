@@ -147,7 +147,7 @@ export const restoreTexts = {
         "There is no copy of the files from the start of this request.",
       ),
     "no-repo": () =>
-      text("Só é possível em uma pasta com Git.", "This is possible only in a folder with Git."),
+      text("Só é possível desfazer em uma pasta com Git.", "Undoing is possible only in a folder with Git."),
     "nothing-to-do": () =>
       text("Nenhum arquivo mudou desde este pedido.", "No files have changed since this request."),
   },

@@ -22,7 +22,7 @@ import { AttachedPicture, isImage } from "../attachments/picture.tsx";
 import { texts as codeTexts } from "../texts.ts";
 import { editedRequests } from "./edited-requests.ts";
 import { texts } from "./texts.ts";
-import { FilesChanged, PerhapsYours, UndoDialog } from "./undo-dialog.tsx";
+import { FilesChanged, PerhapsYours, Unavailable, UndoDialog } from "./undo-dialog.tsx";
 
 /** Longer requests are cut at first, since they would cover too much of the text below. */
 const LONG_CHARACTERS = 600;
@@ -236,6 +236,7 @@ function RequestEditor({ id, session, request, changed, close, lookAgain }: Edit
         <>
           <small class="faint">{texts.editWarning()}</small>
           {changed && restored === changed && <FilesChanged />}
+          {restored && <Unavailable preview={restored} />}
           {restored && <PerhapsYours preview={restored} session={session} />}
         </>
       }

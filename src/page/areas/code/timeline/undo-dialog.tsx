@@ -51,9 +51,7 @@ export function UndoDialog({ session, turnIndex, close }: UndoProps) {
   return (
     <Dialog title={texts.undoTitle()} close={close}>
       {!preview && !problem && <p class="dim">{codeTexts.reading()}</p>}
-      {preview && !preview.available && !preview.leftOut && (
-        <p>{restoreTexts.unavailable[preview.reason ?? "nothing-to-do"]()}</p>
-      )}
+      {preview && <Unavailable preview={preview} />}
       {canUndo && (
         <>
           {hasChanged && <FilesChanged />}
@@ -81,6 +79,10 @@ export function UndoDialog({ session, turnIndex, close }: UndoProps) {
     </Dialog>
   );
 }
+
+/** Why an undo would leave the files as they are. */
+export const Unavailable = ({ preview: { available, leftOut, reason } }: { preview: TurnRestorePreview }) =>
+  available || leftOut ? null : <p>{restoreTexts.unavailable[reason ?? "nothing-to-do"]()}</p>;
 
 export const FilesChanged = () => (
   <p class="problem" role="alert">
