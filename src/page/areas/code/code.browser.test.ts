@@ -260,6 +260,18 @@ test("whatever the agent says, the page goes on, and what waits for an answer st
   const console = page.getByRole("textbox", { name: "Mensagem para o agente" });
   const { y = 0, height = 0 } = (await console.boundingBox()) ?? {};
   expect(y + height).toBeLessThan(600);
+
+  // A small laptop at 150 %, with messages that wait above the console.
+  await page.setViewportSize({ width: 853, height: 480 });
+  for (const message of ["E depois isto", "E isto"]) {
+    await console.fill(message);
+    await console.press("Enter");
+  }
+  await page.getByText("E isto").waitFor();
+  for (const name of ["Pular", "Enviar"]) {
+    const button = await page.getByRole("button", { name, exact: true }).boundingBox();
+    expect((button?.y ?? 480) + (button?.height ?? 0), name).toBeLessThan(480);
+  }
 });
 
 test("a failed step opens alone, and a missing connector leads to the connectors", async () => {
