@@ -576,3 +576,10 @@ test("in a low window nothing moves when the console gets the keyboard or loses 
   await page.getByRole("textbox", { name: "Mensagem para o agente" }).blur();
   expect((await allow.boundingBox())?.y).toBe(focusedY);
 });
+
+test("in a low window the request scrolls away, so that there is room for its answer", async () => {
+  const page = await openPage(browser, folder, "code/running", { width: 853, height: 480 });
+  await page.getByRole("button", { name: "Permitir uma vez" }).waitFor();
+  const request = page.locator(".request").last();
+  await expect.poll(async () => (await request.boundingBox())?.y).toBeLessThan(0);
+});
