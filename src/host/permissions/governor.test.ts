@@ -181,7 +181,7 @@ test("three equal answers in a row make an offer", async () => {
   });
   // Until the person has approved the repository's rules, a new one is stored but has no effect.
   governed.write({ pattern, repoRoot, scope: "repo", decision: "allow" });
-  expect(await answer("allow")).toBeUndefined();
+  expect(await answer("allow")).toMatchObject({ scopes: ["user"] });
   expect(await answer("deny")).toBeUndefined();
 });
 

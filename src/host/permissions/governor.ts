@@ -40,12 +40,17 @@ interface PermissionEvaluation {
   repoScope: boolean;
 }
 
+interface OfferedPromotion extends PermissionPromotion {
+  /** The repository's file has this rule already, but it only counts once the person has approved the file. */
+  isInRepository: boolean;
+}
+
 /** Answers requests by the stored rules, and learns from the person's answers which rules to offer. */
 export interface PermissionGovernor {
   evaluate(ask: GovernedAsk): PermissionEvaluation;
   /** Returns at once; never fails. */
   record(answer: PermissionJournalRecord): void;
-  promotion(asked: { pattern: PermissionPattern; repoRoot: string }): PermissionPromotion;
+  promotion(asked: { pattern: PermissionPattern; repoRoot: string }): OfferedPromotion;
   /** A message, given once, that the rules have no effect because their file can't be read. */
   problem(cwd: string): string | undefined;
   /** Throws when the rule can't be stored. */
@@ -98,12 +103,10 @@ export function createPermissionGovernor(options: GovernorOptions = {}): Permiss
     record: (answer) => journal.append(answer),
     promotion({ pattern: { key, ruleable }, repoRoot }) {
       const promotion = evaluatePermissionPromotion(journal.read(), { pattern: key, repoRoot, ruleable });
-      const { repo, user } = reader.snapshot(repoRoot);
-      // The rule may be stored in the repository's file but not be in effect yet.
-      const isStored = [...repo.rules, ...user.rules].some(
-        (rule) => rule.pattern === key && rule.decision === promotion.decision,
-      );
-      return isStored ? { ...promotion, qualifies: false } : promotion;
+      const isInRepository = reader
+        .snapshot(repoRoot)
+        .repo.rules.some((rule) => rule.pattern === key && rule.decision === promotion.decision);
+      return { ...promotion, isInRepository };
     },
     problem(cwd) {
       const { repo, user } = reader.snapshot(repoRootOf(cwd));
@@ -123,13 +126,13 @@ export function createPermissionGovernor(options: GovernorOptions = {}): Permiss
 
 /** The offer to turn a repeated answer into a rule; undefined when the rule could not be stored anywhere. */
 export function describeRuleOffer(
-  promotion: PermissionPromotion,
+  promotion: OfferedPromotion,
   pattern: PermissionPattern,
   repoScope = true,
 ): RuleOffer | undefined {
-  const { qualifies, decision, streak } = promotion;
+  const { qualifies, decision, streak, isInRepository } = promotion;
   if (!qualifies || !decision || !pattern.ruleable || promotion.pattern !== pattern.key) return undefined;
-  const places: RuleScope[] = repoScope ? ["repo", "user"] : ["user"];
+  const places: RuleScope[] = repoScope && !isInRepository ? ["repo", "user"] : ["user"];
   const scopes = places.filter((scope) => isScopeAllowedForPattern(pattern.key, scope));
   if (scopes.length === 0) return undefined;
   return { decision, pattern: describePermissionPattern(pattern.key), scopes, count: streak };
