@@ -112,7 +112,7 @@ function Offer({ entry, name, isAdded, done }: OfferProps) {
   };
   return (
     <li>
-      <div class="offer">
+      <div class="catalogue-entry">
         <b>{entry.name}</b>
         {button()}
         <small>{entry.description}</small>
