@@ -1,15 +1,8 @@
 import { execFileSync } from "node:child_process";
-import {
-  chmodSync,
-  copyFileSync,
-  existsSync,
-  readFileSync,
-  statSync,
-  symlinkSync,
-  writeFileSync,
-} from "node:fs";
+import { once } from "node:events";
+import { copyFileSync, existsSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
-import type { AddressInfo } from "node:net";
+import { type AddressInfo, createServer as createNetServer } from "node:net";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { afterEach, expect, test, vi } from "vitest";
@@ -239,12 +232,12 @@ test("when the workbench ends, a server can still save, and an editor's window s
   const workbench = ["sh", "-c", '"$@"; exec sleep 60', "workbench"];
   const { harness } = await practising({ launcher: workbench });
   const file = (name: string) => join(harness.folder, name);
-  // Whoever shows a window has this library loaded.
-  copyFileSync("/bin/sleep", file("libX11.so"));
-  chmodSync(file("libX11.so"), 0o755);
-  await prompt(harness, "run `./libX11.so 30 & echo $! > editor`");
+  const screen = createNetServer().listen(file("wayland-9"));
+  const isShown = once(screen, "connection");
+  await prompt(harness, `run \`node -e 'net.connect("wayland-9")' & echo $! > editor\``);
   const editor = Number(readFileSync(file("editor"), "utf8"));
-  cleanUps.push(async () => process.kill(editor));
+  cleanUps.push(async () => process.kill(editor) && screen.close());
+  await isShown;
   const server =
     "(trap 'sleep 0.2; echo all > saved; exit' TERM; echo > ready; while :; do sleep 0.05; done) &";
   await prompt(harness, `run \`${server}\``);

@@ -1,4 +1,4 @@
-import { type ChildProcess, execFileSync, spawn } from "node:child_process";
+import { type ChildProcess, spawn, spawnSync } from "node:child_process";
 import { statSync } from "node:fs";
 import { sep } from "node:path";
 import type { Readable } from "node:stream";
@@ -195,15 +195,20 @@ function isAlive(target: number): boolean {
 }
 
 /**
- * Names those of the given process groups in which no program shows a window. What the person has written in one that
- * the agent has opened for them would be gone with it. A browser that runs tests is out of sight, but loads the same.
+ * Names those of the given process groups in which no program is connected to the person's screen. What they have written
+ * in a window that the agent has opened for them would be gone with it. A browser that only runs tests has no window,
+ * but may connect all the same.
  */
 const WINDOWLESS = `
 windowless() {
+  screen=\${DISPLAY##*:}
+  shown=$(ss -xpH 2>/dev/null | awk -v "screen=/(X\${screen%.*}|wayland-[0-9]+)$" '
+    { ends[$6] = $0 }
+    $5 ~ screen { others[$8] }
+    END { for (other in others) print ends[other] }' | grep -o 'pid=[0-9]*' | cut -c5-)
   for group; do
-    processes=$(pgrep -g "$group" | sed 's|.*|/proc/&|')
-    if grep -qszE '^(--?headless|(.*/)?Xvfb$)' $(printf '%s/cmdline ' /dev/null $processes) ||
-      ! grep -qsE 'lib(X11|wayland-client)[.]so' $(printf '%s/maps ' /dev/null $processes)
+    if ! pgrep -g "$group" | grep -qxF "$shown" ||
+      grep -qszE '^--?headless' $(pgrep -g "$group" | sed 's|.*|/proc/&/cmdline|')
     then echo "$group"; fi
   done
 }
@@ -212,7 +217,7 @@ windowless() {
 function hasWindow(group: number): boolean {
   if (onWindows) return false;
   const words = ["-c", `${WINDOWLESS} windowless "$1"`, "windowless", String(group)];
-  return execFileSync("sh", words, { encoding: "utf8" }) === "";
+  return spawnSync("sh", words, { encoding: "utf8" }).stdout === "";
 }
 
 /**

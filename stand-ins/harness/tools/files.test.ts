@@ -1,6 +1,5 @@
 import { execFileSync } from "node:child_process";
 import {
-  copyFileSync,
   existsSync,
   mkdirSync,
   readdirSync,
@@ -10,8 +9,9 @@ import {
   truncateSync,
   writeFileSync,
 } from "node:fs";
+import { createServer } from "node:net";
 import { dirname, join } from "node:path";
-import { afterEach, expect, test, vi } from "vitest";
+import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "../../../src/host/files/temporary-folder.fixture.ts";
 import { toolDiffDetail } from "../../../src/host/harness/history/tool-result.ts";
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
@@ -332,13 +332,14 @@ test("where a command has opened a terminal for the person, git opens their edit
 
 test("an editor that a command has opened for the person stays when the command's time is over", async () => {
   const { cwd, said } = workIn({});
-  copyFileSync("/bin/sleep", join(cwd, "libX11.so"));
-  const command = "chmod +x libX11.so; echo $$; exec ./libX11.so 30";
-  const answer = await said("bash", { command, timeout: 1 });
-  expect(answer).toContain("still open after 1 seconds");
+  const screen = createServer().listen(join(cwd, "wayland-9"));
+  onTestFinished(() => void screen.close());
+  const open = `echo $$; exec node -e 'net.connect("wayland-9")' browser`;
+  const answer = await said("bash", { command: open, timeout: 3 });
+  expect(answer).toContain("still open after 3 seconds");
   expect(process.kill(Number.parseInt(answer, 10), "SIGTERM")).toBe(true);
-  const tests = "sh -c './libX11.so 30; :' browser --headless";
-  expect(await said("bash", { command: tests, timeout: 1 })).not.toContain("still open");
+  // Nobody sees a browser that only runs tests.
+  expect(await said("bash", { command: `${open} --headless`, timeout: 3 })).not.toContain("still open");
 });
 
 test("a command that can't be started leaves no pipe open", async () => {
