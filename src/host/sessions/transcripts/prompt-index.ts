@@ -32,7 +32,7 @@ interface IndexedFile {
 /** By the path of the conversation file. */
 type PromptIndex = Map<string, IndexedFile>;
 
-const VERSION = 4;
+const VERSION = 5;
 const MAX_PROMPTS_PER_SESSION = 500;
 const MAX_PROMPT_CHARS = 4000;
 /** How many changed files a search reads before it answers; the rest is read in the background. */

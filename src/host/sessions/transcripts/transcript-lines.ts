@@ -1,9 +1,9 @@
 import { promptText } from "../../../shared/prompts/prompt-text.ts";
 import { REQUESTED_RESULT_START, RESULT_MESSAGE_START } from "../../../shared/prompts/subagent-results.ts";
-import { REFERENCE_REMINDER_START } from "../../../shared/sessions/session-references.ts";
 import type { TranscriptHit, TranscriptRole } from "../../../shared/sessions/session-search.ts";
 import { asArray, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 import { searchKey, withoutDiacritics } from "../../../shared/text/search-key.ts";
+import { typedPrompt } from "../../harness/history/timeline.ts";
 
 /** The message in one line of a conversation file. */
 export interface SpokenMessage {
@@ -51,9 +51,8 @@ function spoken(line: unknown): SpokenMessage | null {
 }
 
 function typedText(prompt: string): string {
-  const [typed = ""] = prompt.split(REQUESTED_RESULT_START, 1);
-  const reminder = typed.lastIndexOf(REFERENCE_REMINDER_START);
-  return promptText(reminder < 0 ? typed : typed.slice(0, reminder));
+  const [asked = ""] = prompt.split(REQUESTED_RESULT_START, 1);
+  return promptText(typedPrompt(asked).text);
 }
 
 /** Like `searchKey`, for the searched text, in which "^" and "`" stay. */

@@ -3,7 +3,11 @@ import { join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { setLogSink } from "../../diagnostics/log.ts";
 import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
+import { goalPrompt } from "../../harness/prompts/goal.ts";
+import { sessionReferencePrompt } from "../../harness/prompts/session-reference.ts";
+import { undoneChangesPrompt } from "../../harness/prompts/undone-changes.ts";
 import { saveRegistry } from "../registry-store.ts";
+import type { SessionGoal } from "../session-goal.ts";
 import { promptsSettled, searchPrompts } from "./prompt-index.ts";
 import type { TranscriptSource } from "./transcript-file.ts";
 import { snippetAround } from "./transcript-lines.ts";
@@ -89,16 +93,17 @@ test("a hit knows its turn; blank and overlong messages of the person are none",
 
 test("of a request only what the person typed is found, and one of files alone still counts", async () => {
   const files = "\n\nVORQ_CODE_ATTACHMENTS_V1\n- /stored/chart.png";
-  const reminder = "\n\n<referenced_task_context>\nprior task\n</referenced_task_context>";
+  const goal: SessionGoal = { version: 1, status: "active", objective: "Ship it" };
+  const asked = sessionReferencePrompt(`as in [#Sales](#session:s9)${files}`);
   const source = conversation([
     says("user", files.trimStart()),
     says("user", "Subagent result. Delivery ID: 1. Run ID: 2.\n\nfound by itself"),
     says(
       "user",
-      `as in [#Sales](#session:s9)${files}${reminder}\n\nExplicitly requested subagent a result:\n{"added":1}`,
+      `${goalPrompt(goal, undoneChangesPrompt(asked))}\n\nExplicitly requested subagent a result:\n{"added":1}`,
     ),
   ]);
-  for (const query of ["stored", "session:s9", "prior task", "by itself", "added"])
+  for (const query of ["stored", "session:s9", "prior task", "by itself", "added", "undid", "ship it"])
     expect(await deep([source], query)).toEqual([]);
   expect(await deep([source], "#sales")).toMatchObject([{ turnIndex: 1, snippet: "…#Sales" }]);
 });
