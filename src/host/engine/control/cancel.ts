@@ -112,7 +112,8 @@ async function retireTurn(
  * subagents did and lets their changes be undone. An abort follows at once, so that the agent does not work on it.
  */
 function handOver(engine: Engine, session: LiveSession, run: TurnRun): void {
-  const message = composePrompt(engine, session, run.prompt, { explainReferences: false });
+  const { prompt, recordedTurn } = run;
+  const message = composePrompt(engine, session, prompt, { explainReferences: false, recordedTurn });
   run.sent = true;
   session.child.request("prompt", { message }).catch((error) => {
     if (error instanceof RpcError) run.sent = false;

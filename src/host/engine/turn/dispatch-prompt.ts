@@ -5,7 +5,6 @@ import { productHarnessError } from "../../harness/child/harness-names.ts";
 import { RpcError } from "../../harness/child/pending-commands.ts";
 import { prepareHostTools } from "../host-tools/prepare-host-tools.ts";
 import { assertCurrentMemory } from "../memory/project-memory-guard.ts";
-import { followsUndo } from "../records/turn-records.ts";
 import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
 import { isLive, type TurnRun } from "../state/turns/turn-run.ts";
@@ -28,7 +27,7 @@ export async function dispatchPrompt(engine: Engine, session: LiveSession, run: 
 
 async function prepareAndSend(engine: Engine, session: LiveSession, run: TurnRun) {
   const { deliveries } = engine;
-  const { delivery, prompt } = run;
+  const { delivery, prompt, recordedTurn } = run;
   const topLevel = !session.subagentChild && !engine.childOnly;
   assertCurrentMemory(engine, session);
   // The person may have chosen another model just before sending.
@@ -44,10 +43,7 @@ async function prepareAndSend(engine: Engine, session: LiveSession, run: TurnRun
   if (!isLive(session, run)) return undefined;
 
   const fromPerson = topLevel && !delivery && !run.literal;
-  let message = composePrompt(engine, session, prompt, {
-    explainReferences: fromPerson,
-    isAfterUndo: followsUndo(engine.turns.read(session.id), run.recordedTurn),
-  });
+  let message = composePrompt(engine, session, prompt, { explainReferences: fromPerson, recordedTurn });
   if (fromPerson && engine.mentions) {
     if (engine.mentions.mayBeIn(prompt)) noteBegun(engine, session, run);
     message += await engine.mentions.run(session, run, prompt);
