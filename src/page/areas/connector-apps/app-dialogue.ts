@@ -67,6 +67,8 @@ export function appDialogue(view: McpAppView, host: AppHost): (message: unknown)
       case `${SANDBOX}overloaded`:
         return host.overloaded();
       case `${SANDBOX}proxy-ready`:
+        // The browser loads a frame anew when its place in the page changes.
+        hasBegun = false;
         return tell(`${SANDBOX}resource-ready`, { html: view.html, csp: view.csp });
       case "ui/notifications/initialized":
         // The result may be large: a view that got it at each of its words would leave the window no time.
