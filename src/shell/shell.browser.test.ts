@@ -372,6 +372,17 @@ describe.skipIf(!browser)("the shell over a browser", () => {
         await soon(() => expect(tab.page.title).toBe("POST"));
         expect(sent.splice(0)).toEqual(["POST"]);
       }
+      // A frame in a component is part of the page.
+      const component = `<p><template shadowrootmode="open"><iframe name="inside"></iframe></template></p>`;
+      const parts = JSON.stringify(`${component}<a href="/one" target="inside">Link</a>`);
+      const follow = `document.body.setHTMLUnsafe(${parts}); document.body.lastChild.click()`;
+      await session.send("Runtime.evaluate", { expression: follow, userGesture: true });
+      const inside = "document.body.firstChild.shadowRoot.firstChild.contentDocument.title";
+      await soon(async () =>
+        expect(await session.send("Runtime.evaluate", { expression: inside })).toMatchObject({
+          result: { value: "Site /one" },
+        }),
+      );
       expect(newWindow).toHaveBeenCalledTimes(2);
       session.detach();
       await drive();

@@ -67,11 +67,20 @@ export function answerHere(): void {
   // A frame may be allowed to open windows, but not to leave its place.
   if (window !== window.top) return;
   type Aimed = Partial<Record<"localName" | "name" | "target" | "formTarget", unknown>>;
-  const all = (selector: string) => [...document.querySelectorAll(selector)] as Aimed[];
+  type Holder = Partial<Record<"shadowRoot" | "contentDocument", PageDocument | null>>;
+  const all = (selector: string, root = document) =>
+    [...root.querySelectorAll(selector)] as (Aimed & Holder)[];
+  /** A frame may also stand in a component or in another frame. */
+  const hasFrame = (wanted: string, root?: PageDocument): boolean =>
+    all("*", root).some(({ localName, name, shadowRoot, contentDocument }) => {
+      if (name === wanted && (localName === "iframe" || localName === "frame")) return true;
+      const inner = shadowRoot ?? contentDocument;
+      return inner ? hasFrame(wanted, inner) : false;
+    });
+  // Any other name stands for a new window.
+  const isHere = (name: string) =>
+    /^(?:|_self|_parent|_top)$/i.test(name) || (!name.startsWith("_") && hasFrame(name));
   const stay = (event: PageEvent) => {
-    const frames = new Set(all("iframe, frame").map(({ name }) => name));
-    // Any name but these stands for a new window.
-    const isHere = (name: string) => /^(?:|_self|_parent|_top)$/i.test(name) || frames.has(name);
     for (const element of [...(event.composedPath() as Aimed[]), ...all("base")]) {
       const field = /^(?:a|area|base|form)$/.test(String(element.localName)) ? "target" : "formTarget";
       const name = element[field];
