@@ -54,6 +54,8 @@ test("a new interval counts from now and has an end; a task without a name is ca
     ...{ frequency: "interval", minutes: 60, anchorAt: NOON },
   });
   expect(inputOf(repeated)).toMatchObject({ name: "Look", maxRuns: 10 });
+  const unnamed = { ...task({ frequency: "hourly", minute: 5 }), name: "look" };
+  expect(inputOf({ ...draftOf(unnamed), prompt: "Mend" }, unnamed).name).toBe("Mend");
   expect(scheduleOf({ ...repeated, every: "" })).toMatchObject({ minutes: Number.NaN });
   // With the arrow keys, the person passes the interval on the way.
   expect(withFrequency(repeated, "daily")).toEqual(draft);

@@ -69,7 +69,9 @@ export function draftOf(task: ScheduledTask, now = Date.now()): TaskDraft {
   const { schedule, maxRuns } = task;
   const draft: TaskDraft = {
     ...newDraft(task, now),
-    ...{ revision: task.revision, name: task.name, model: task.model },
+    ...{ revision: task.revision, model: task.model },
+    // A name that was taken from the prompt changes with it.
+    name: task.name === nameFrom(task.prompt) ? "" : task.name,
     ...{ targetSessionId: task.targetSessionId ?? null, enabled: task.enabled, timezone: task.timezone },
     frequency: schedule.frequency,
     maxRuns: maxRuns === undefined || schedule.frequency === "once" ? "" : String(maxRuns),
