@@ -361,13 +361,12 @@ describe.skipIf(!browser)("the shell over a browser", () => {
 
       // What a form sends for a new window is answered in the page's place.
       const button = "<button>Pay</button></form>";
-      for (const html of [
+      for (const pay of [
         `<form method="post" action="/pay" target="_blank">${button}`,
         `<form method="post" action="/pay" target="receipt">${button}`,
         `<form method="post" action="/pay">${button}<base target="_blank">`,
-      ]) {
+      ].flatMap((form) => [`${add(form)}.firstChild.click()`, `${add(form)}.submit()`])) {
         await tab.page.load(`${origin}/opener`);
-        const pay = `${add(html)}.firstChild.click()`;
         await session.send("Runtime.evaluate", { expression: pay, userGesture: true });
         await soon(() => expect(tab.page.title).toBe("POST"));
         expect(sent.splice(0)).toEqual(["POST"]);
@@ -383,6 +382,11 @@ describe.skipIf(!browser)("the shell over a browser", () => {
           result: { value: "Site /one" },
         }),
       );
+      // So is a link that only a script knows.
+      const leave = `Object.assign(document.createElement("a"), { href: "/once", target: "_blank" }).click()`;
+      await session.send("Runtime.evaluate", { expression: leave, userGesture: true });
+      await soon(() => expect(tab.page.title).toBe("Site /once"));
+      expect(served.filter((url) => url === "/once")).toHaveLength(1);
       expect(newWindow).toHaveBeenCalledTimes(2);
       session.detach();
       await drive();

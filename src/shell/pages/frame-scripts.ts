@@ -71,8 +71,8 @@ export class FrameScripts {
     session.tell("Runtime.enable");
     session.tell("Runtime.addBinding", { name: "toHost", executionContextName: WORLD });
     addScript(session, scriptText(limitReports));
+    if (isTab) addScript(session, scriptText(answerHere));
     if (isTab) addScript(session, scriptText(returnKeys, "toHost"), WORLD);
-    if (isTab) addScript(session, scriptText(answerHere), WORLD);
     addScript(session, scriptText(guardKeys, "toHost", isTab), WORLD);
     addScript(session, scriptText(refuseOtherSchemes, "toHost"), WORLD);
     addScript(session, scriptText(stopWheelZoom), WORLD);

@@ -4,6 +4,8 @@ import type { PageDocument, PageEvent, PageWindow } from "../frame/surrounding.t
 
 declare const window: PageWindow;
 declare const document: PageDocument;
+declare const HTMLElement: { prototype: { click(): void } };
+declare const HTMLFormElement: { prototype: { submit(): void } };
 
 /**
  * Calls `prepare` for the view's session and for every frame of another site at any depth, before it loads anything.
@@ -60,8 +62,9 @@ export function refuseOtherSchemes(reporter: string): void {
 }
 
 /**
- * Runs in a tab's pages. They can't open windows, but the engine may have fetched a new window's address before it closes
- * it. So what would answer there answers here: a form is sent once, and a link that works only once still does.
+ * Runs in a tab's pages, among their own scripts. They can't open windows, but the engine may have fetched a new window's
+ * address before it closes it. So what would answer there answers here: a form is sent once, and a link that works only
+ * once still does.
  */
 export function answerHere(): void {
   // A frame may be allowed to open windows, but not to leave its place.
@@ -80,14 +83,26 @@ export function answerHere(): void {
   // Any other name stands for a new window.
   const isHere = (name: string) =>
     /^(?:|_self|_parent|_top)$/i.test(name) || (!name.startsWith("_") && hasFrame(name));
-  const stay = (event: PageEvent) => {
-    for (const element of [...(event.composedPath() as Aimed[]), ...all("base")]) {
+  const stay = (elements: readonly unknown[]) => {
+    for (const element of [...(elements as Aimed[]), ...all("base")]) {
       const field = /^(?:a|area|base|form)$/.test(String(element.localName)) ? "target" : "formTarget";
       const name = element[field];
       if (typeof name === "string" && !isHere(name)) element[field] = "_self";
     }
   };
-  for (const event of ["click", "submit"]) window.addEventListener(event, stay, true);
+  for (const name of ["click", "submit"]) {
+    window.addEventListener(name, (event: PageEvent) => stay(event.composedPath()), true);
+  }
+  // The window hears of neither a form that a script sends nor a link that is in no document.
+  const staying = (act: () => void) =>
+    new Proxy(act, {
+      apply(_act, element, given) {
+        stay([element]);
+        Reflect.apply(act, element, given);
+      },
+    });
+  HTMLFormElement.prototype.submit = staying(HTMLFormElement.prototype.submit);
+  HTMLElement.prototype.click = staying(HTMLElement.prototype.click);
 }
 
 interface NavigateEvent {
