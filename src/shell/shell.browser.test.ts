@@ -382,7 +382,7 @@ describe.skipIf(!browser)("the shell over a browser", () => {
           result: { value: "Site /one" },
         }),
       );
-      // So is a link that only a script knows.
+      // A link that only a script knows is answered there too.
       const leave = `Object.assign(document.createElement("a"), { href: "/once", target: "_blank" }).click()`;
       await session.send("Runtime.evaluate", { expression: leave, userGesture: true });
       await soon(() => expect(tab.page.title).toBe("Site /once"));

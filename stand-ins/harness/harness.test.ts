@@ -1,4 +1,4 @@
-import { execFileSync } from "node:child_process";
+import { execFileSync, spawnSync } from "node:child_process";
 import { once } from "node:events";
 import { copyFileSync, existsSync, readFileSync, statSync, symlinkSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
@@ -228,24 +228,27 @@ test("a server that a command left running outlives the harness, but not the wor
   }, 5000);
 });
 
-test("when the workbench ends, a server can still save, and an editor's window stays", async () => {
-  const workbench = ["sh", "-c", '"$@"; exec sleep 60', "workbench"];
-  const { harness } = await practising({ launcher: workbench });
-  const file = (name: string) => join(harness.folder, name);
-  const screen = createNetServer().listen(file("wayland-9"));
-  const isShown = once(screen, "connection");
-  await prompt(harness, `run \`node -e 'net.connect("wayland-9")' & echo $! > editor\``);
-  const editor = Number(readFileSync(file("editor"), "utf8"));
-  cleanUps.push(async () => process.kill(editor) && screen.close());
-  await isShown;
-  const server =
-    "(trap 'sleep 0.2; echo all > saved; exit' TERM; echo > ready; while :; do sleep 0.05; done) &";
-  await prompt(harness, `run \`${server}\``);
-  await expect.poll(() => existsSync(file("ready")), { timeout: 10_000 }).toBe(true);
-  harness.child.kill("SIGKILL");
-  await expect.poll(() => existsSync(file("saved")), { timeout: 10_000 }).toBe(true);
-  expect(process.kill(editor, 0)).toBe(true);
-});
+test.runIf(spawnSync("ss").status === 0)(
+  "when the workbench ends, a server can still save, and an editor's window stays",
+  async () => {
+    const workbench = ["sh", "-c", '"$@"; exec sleep 60', "workbench"];
+    const { harness } = await practising({ launcher: workbench });
+    const file = (name: string) => join(harness.folder, name);
+    const screen = createNetServer().listen(file("wayland-9"));
+    const isShown = once(screen, "connection");
+    await prompt(harness, `run \`node -e 'net.connect("wayland-9")' & echo $! > editor\``);
+    const editor = Number(readFileSync(file("editor"), "utf8"));
+    cleanUps.push(async () => process.kill(editor) && screen.close());
+    await isShown;
+    const server =
+      "(trap 'sleep 0.2; echo all > saved; exit' TERM; echo > ready; while :; do sleep 0.05; done) &";
+    await prompt(harness, `run \`${server}\``);
+    await expect.poll(() => existsSync(file("ready")), { timeout: 10_000 }).toBe(true);
+    harness.child.kill("SIGKILL");
+    await expect.poll(() => existsSync(file("saved")), { timeout: 10_000 }).toBe(true);
+    expect(process.kill(editor, 0)).toBe(true);
+  },
+);
 
 test("a refused call is told to the model and does nothing", async () => {
   const { harness } = await practising({ approvalMode: "always-ask" });

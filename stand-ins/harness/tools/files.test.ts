@@ -1,4 +1,4 @@
-import { execFileSync } from "node:child_process";
+import { execFileSync, spawnSync } from "node:child_process";
 import {
   existsSync,
   mkdirSync,
@@ -330,17 +330,22 @@ test("where a command has opened a terminal for the person, git opens their edit
   expect(await workIn({}).said("bash", { command: `script -qec "${git}" /dev/null` })).toContain("Theirs");
 });
 
-test("an editor that a command has opened for the person stays when the command's time is over", async () => {
-  const { cwd, said } = workIn({});
-  const screen = createServer().listen(join(cwd, "wayland-9"));
-  onTestFinished(() => void screen.close());
-  const open = `echo $$; exec node -e 'net.connect("wayland-9")' browser`;
-  const answer = await said("bash", { command: open, timeout: 3 });
-  expect(answer).toContain("still open after 3 seconds");
-  expect(process.kill(Number.parseInt(answer, 10), "SIGTERM")).toBe(true);
-  // Nobody sees a browser that only runs tests.
-  expect(await said("bash", { command: `${open} --headless`, timeout: 3 })).not.toContain("still open");
-});
+const canSeeWindows = spawnSync("ss").status === 0;
+
+test.runIf(canSeeWindows)(
+  "an editor that a command has opened for the person stays when the command's time is over",
+  async () => {
+    const { cwd, said } = workIn({});
+    const screen = createServer().listen(join(cwd, "wayland-9"));
+    onTestFinished(() => void screen.close());
+    const open = `echo $$; exec node -e 'net.connect("wayland-9")' browser`;
+    const answer = await said("bash", { command: open, timeout: 3 });
+    expect(answer).toContain("still open after 3 seconds");
+    expect(process.kill(Number.parseInt(answer, 10), "SIGTERM")).toBe(true);
+    // Nobody sees a browser that only runs tests.
+    expect(await said("bash", { command: `${open} --headless`, timeout: 3 })).not.toContain("still open");
+  },
+);
 
 test("a command that can't be started leaves no pipe open", async () => {
   const { said } = workIn({});
