@@ -13,7 +13,7 @@ import type { CapturedCheckpoint } from "./checkpoint-capture.ts";
 import { liesInOtherRepository } from "./git-paths.ts";
 import type { RestorePlan } from "./restore-plan.ts";
 import { notedFiles } from "./snapshot-notes.ts";
-import { StandingFiles, standingAt } from "./standing-files.ts";
+import { isFolderAt, StandingFiles, standingAt } from "./standing-files.ts";
 import { type UnpackedSnapshot, unpackSnapshot } from "./unpacked-snapshot.ts";
 
 /** When this many files have failed one by one, the cause is a common one: stop trying them singly. */
@@ -82,12 +82,12 @@ export async function applyRestore(
   };
 
   // A folder that stands in a file's place is only removed when nothing is left in it.
-  const underFolders = new Set(await filterInTurns(plan.restored, (path) => isFolder(join(repoRoot, path))));
+  const underFolders = new Set(await filterInTurns(plan.restored, (path) => isFolderAt(repoRoot, path)));
   await restore(plan.restored.filter((path) => !underFolders.has(path)));
   for (const path of plan.deleted) await remove(path);
   for (const path of underFolders) await removeEmptyFolders(join(repoRoot, path));
   const [blocked, free] = [true, false].map((isBlocked) =>
-    [...underFolders].filter((path) => isFolder(join(repoRoot, path)) === isBlocked),
+    [...underFolders].filter((path) => isFolderAt(repoRoot, path) === isBlocked),
   );
   for (const path of blocked ?? []) failed.add(path);
   await restore(free ?? []);
@@ -117,7 +117,7 @@ async function unpackedFiles(repoRoot: string, commit: string) {
   if (!snapshot) return undefined;
   const ownersOnly = new Set(noted.ownersOnly);
   const prepared = (path: string) => {
-    const [file, now] = [snapshot.placeOf(path), entryAt(join(repoRoot, path))];
+    const [file, now] = [snapshot.placeOf(path), standingAt(repoRoot, path)];
     if (!entryAt(file)?.isFile()) return file;
     const rights = now?.isFile() ? now.mode & 0o777 : 0o777;
     if (!snapshot.keepsModes && now?.isFile()) chmodSync(file, rights);
@@ -127,11 +127,6 @@ async function unpackedFiles(repoRoot: string, commit: string) {
     return file;
   };
   return { ...snapshot, prepared };
-}
-
-/** Whether the path is a folder; a link to one does not count. */
-function isFolder(path: string): boolean {
-  return entryAt(path)?.isDirectory() ?? false;
 }
 
 async function removeEmptyFolders(folder: string): Promise<void> {

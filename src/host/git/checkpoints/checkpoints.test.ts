@@ -179,7 +179,7 @@ test("files, folders and links that took each other's place", async () => {
   });
   expect([read(root, "file"), read(root, "folder/x"), read(root, "linked/y")]).toEqual(["file", "x", "y"]);
   expect(lstatSync(join(root, "linked")).isDirectory()).toBe(true);
-  expect(existsSync(join(root, "elsewhere/y"))).toBe(false);
+  expect(existsSync(join(root, "elsewhere"))).toBe(false);
   // The ignored file keeps its folder, and the file that was there before is reported.
   expect(read(root, "kept/precious.log")).toBe("log");
   expect(outcome.failed).toEqual(["kept"]);
@@ -311,16 +311,20 @@ test.skipIf(process.platform === "win32").each(["false", "input", "true"])(
   },
 );
 
-test("a link that took a file's place is replaced, and where it led stays as it is", async () => {
+test("links that took the place of a file and a folder are replaced, and where they led stays as it is", async () => {
   const outside = temporaryFolder();
   writeFiles(outside, { target: "outside" });
-  const root = temporaryRepository({ config: "mine" });
+  mkdirSync(join(outside, "a"));
+  const root = temporaryRepository({ config: "mine", "data/a": "mine", "data/b": "mine" });
   const { outcome } = await undo(root, () => {
-    rmSync(join(root, "config"));
+    for (const name of ["config", "data"]) rmSync(join(root, name), { recursive: true });
     symlinkSync(join(outside, "target"), join(root, "config"));
+    symlinkSync(outside, join(root, "data"));
   });
   expect(outcome.failed).toEqual([]);
-  expect([read(root, "config"), read(outside, "target")]).toEqual(["mine", "outside"]);
+  expect(["config", "data/a", "data/b"].map((name) => read(root, name))).toEqual(["mine", "mine", "mine"]);
+  expect(readdirSync(outside).sort()).toEqual(["a", "target"]);
+  expect(read(outside, "target")).toBe("outside");
   expect(lstatSync(join(root, "config")).isSymbolicLink()).toBe(false);
 });
 
@@ -490,7 +494,7 @@ test("only paths inside the repository are planned, each once", async () => {
     "out/b",
     "/etc/hosts",
   ]);
-  expect(plan).toEqual({ restored: ["a"], deleted: [], unchanged: [], leftOut: [] });
+  expect(plan).toEqual({ restored: ["a"], deleted: [], unchanged: ["out/b"], leftOut: [] });
   const gone = { ...checkpoint, commit: "0".repeat(40) };
   writeFiles(root, { new: "" });
   expect(await planRestore(gone, ["new"])).toMatchObject({ deleted: [] });

@@ -1,7 +1,7 @@
-import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
+import { join, relative, resolve, sep } from "node:path";
 import { entryAt } from "../../files/entry-at.ts";
 import { foldersAbove } from "../../files/folders-above.ts";
-import { isInsideProject } from "../../files/path-containment.ts";
+import { isBelow } from "../../files/path-containment.ts";
 import { filterInTurns, mapInTurns } from "../../waiting/in-turns.ts";
 import { runGit } from "../command/run-git.ts";
 import { liesBehindLink } from "./standing-files.ts";
@@ -11,22 +11,15 @@ import { liesBehindLink } from "./standing-files.ts";
 // Characters of paths in one command, well below what any system takes.
 const ARGUMENT_BUDGET = 6000;
 
-/** The paths relative to the repository, each once, without those that lead out of it. */
+/**
+ * The paths relative to the repository, each once, without those that lead out of it by their names. A link that has
+ * taken a folder's place may lead anywhere: an undo replaces it, and never writes through it.
+ */
 export async function repoPaths(root: string, candidates: readonly string[]): Promise<string[]> {
-  const known = new Map<string, boolean>();
-  const isInside = (folder: string) => {
-    const answer = known.get(folder) ?? isInsideProject(folder, root);
-    known.set(folder, answer);
-    return answer;
-  };
   const found = await mapInTurns(candidates, (candidate) => {
     if (candidate.trim() === "") return [];
-    const absolute = resolve(root, candidate);
-    const path = relative(root, absolute);
-    if (path === "" || path.startsWith("..") || isAbsolute(path)) return [];
-    // Only the file's folder has to be inside: restoring replaces a link at the path itself and never writes through
-    // it.
-    return isInside(dirname(absolute)) ? [path.split(sep).join("/")] : [];
+    const place = resolve(root, candidate);
+    return isBelow(root, place) ? [relative(root, place).split(sep).join("/")] : [];
   });
   return [...new Set(found.flat())];
 }

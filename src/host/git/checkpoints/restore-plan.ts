@@ -9,6 +9,7 @@ import { changedPlaces, ignoredInNewFolders } from "./left-as-is.ts";
 import { isLeftOut } from "./new-files.ts";
 import { type Facts, gatherFacts, haveRulesChanged, perhapsConverted, type WorkTimes } from "./path-facts.ts";
 import { notedFiles } from "./snapshot-notes.ts";
+import { isFolderAt } from "./standing-files.ts";
 import type { WorkingTree } from "./working-tree.ts";
 
 /** Paths relative to the repository, with "/" between their parts. */
@@ -80,7 +81,7 @@ export async function planRestore(
     return oldName === undefined ? [] : [[path, oldName]];
   });
   // A folder that the work has renamed is older than the work. Its files come back to where no folder is now.
-  const isHomeless = (path: string) => entryAt(join(repoRoot, posix.dirname(path))) === undefined;
+  const isHomeless = (path: string) => !isFolderAt(repoRoot, posix.dirname(path));
   const homeless = new Set((await filterInTurns(restored, isHomeless)).map((path) => posix.basename(path)));
   const renamedFolders = new Set(
     deleted.filter((path) => homeless.has(posix.basename(path))).flatMap(foldersAbove),

@@ -127,6 +127,11 @@ export function standingAt(root: string, path: string): Stats | undefined {
   return entry && !entry.isDirectory() ? entry : undefined;
 }
 
+/** Whether a folder stands at the path itself; what a link leads to does not count. */
+export function isFolderAt(root: string, path: string): boolean {
+  return !liesBehindLink(root, path) && entryAt(join(root, path))?.isDirectory() === true;
+}
+
 /** The number by which the drive knows a file. On Windows, neighbours differ only in digits that a `number` drops. */
 function numberOf(file: string): bigint | undefined {
   try {
