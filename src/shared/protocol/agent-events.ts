@@ -130,6 +130,8 @@ export interface TurnRestorePreview {
    * each turn, or the agent has only moved them there.
    */
   leftOut?: string[];
+  /** Those of the files left out that are no longer there. */
+  gone?: string[];
   /** Where the present state of the files goes that are replaced or deleted. Absent if there are none. */
   replacedGo?: "to-trash" | "nowhere";
   /** The snapshot of the files that this describes. */

@@ -82,6 +82,7 @@ async function describe(
   const changedSince = found.present ? changed.filter((path) => since.has(path)) : changed;
   const besideCommand = changed.filter((path) => doubtful.has(path) && !changedSince.includes(path));
   const { repoRoot } = found.checkpoint;
+  const gone = await filterInTurns(leftOut, (path) => entryAt(resolve(repoRoot, path)) === undefined);
   const isReplacing =
     (await filterInTurns(changed, (path) => standingAt(repoRoot, path) !== undefined)).length > 0;
   return {
@@ -92,6 +93,7 @@ async function describe(
     ...(changedSince.length > 0 && { changedSince }),
     ...(besideCommand.length > 0 && { besideCommand }),
     ...(leftOut.length > 0 && { leftOut }),
+    ...(gone.length > 0 && { gone }),
     ...(isReplacing && { replacedGo: hasTrash(repoRoot) ? "to-trash" : "nowhere" }),
     ...(found.present && { asOf: found.present.commit }),
   };

@@ -516,17 +516,19 @@ test("what another session has written is named while it still works", async () 
   expect(preview).toMatchObject({ deleted: ["a.txt", "began", "theirs.txt"], changedSince: ["theirs.txt"] });
 });
 
-test("a file that git ignores is named as left as it is", async () => {
+test("a file that git ignores is named as left as it is, or as gone", async () => {
   host.write(".gitignore", ".env\n*.log\n");
   host.write(".env", "KEY=mine\n");
+  host.write("old.log", "mine\n");
   const steps = [
     { tool: "read", args: { path: ".env" } },
     { tool: "write", args: { path: ".env", content: "KEY=agent\n" } },
   ];
-  const id = await run("echo 1 > out.log", undefined, 0, ...steps);
+  const id = await run("echo 1 > out.log; rm old.log", undefined, 0, ...steps);
   await host.next("done");
   const preview = await host.agent.planTurnRestore(id, 0);
-  expect(preview).toMatchObject({ available: false, leftOut: [".env", "out.log"] });
+  const leftOut = [".env", "out.log", "old.log"];
+  expect(preview).toMatchObject({ available: false, leftOut, gone: ["old.log"] });
 });
 
 test("what git ignores in a folder that the agent has renamed is named as left there", async () => {

@@ -81,6 +81,11 @@ export const texts = {
       ),
   },
   undoLeftOut: () => text("São mantidos, pois não há cópia deles", "Kept, because there is no copy of them"),
+  undoGone: () =>
+    text(
+      "Foram apagados e não voltam, pois não há cópia deles",
+      "Deleted for good, because there is no copy of them",
+    ),
   undone: () => text("Você desfez as alterações deste pedido", "You undid the changes made for this request"),
 
   runFailed: () => text("A execução falhou.", "The run failed."),

@@ -48,6 +48,7 @@ export function UndoDialog({ session, turnIndex, close }: UndoProps) {
     setUndoing(false);
   };
   const canUndo = preview?.available === true && !problem;
+  const { leftOut = [], gone = [] } = preview ?? {};
   return (
     <Dialog title={texts.undoTitle()} close={close}>
       {!preview && !problem && <p class="dim">{codeTexts.reading()}</p>}
@@ -60,7 +61,12 @@ export function UndoDialog({ session, turnIndex, close }: UndoProps) {
           <PerhapsYours preview={preview} session={session} />
         </>
       )}
-      {preview && !problem && <Files title={texts.undoLeftOut()} files={preview.leftOut ?? []} />}
+      {!problem && (
+        <>
+          <Files title={texts.undoLeftOut()} files={leftOut.filter((path) => !gone.includes(path))} />
+          <Files title={texts.undoGone()} files={gone} />
+        </>
+      )}
       {problem && (
         <p class="problem" role="alert">
           {problem}
