@@ -1,4 +1,4 @@
-import { resolve } from "node:path";
+import { dirname, resolve } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
 import type { CapturedCheckpoint } from "../../git/checkpoints/checkpoint-capture.ts";
 import { changedBetween, isKnown, type Pair, presentTree } from "../../git/checkpoints/compare-snapshots.ts";
@@ -6,7 +6,12 @@ import { ignoredPaths, liesInOtherRepository } from "../../git/checkpoints/git-p
 import { withLaterFiles } from "../../git/checkpoints/later-files.ts";
 import { isLeftOut } from "../../git/checkpoints/new-files.ts";
 import type { WorkingTree } from "../../git/checkpoints/working-tree.ts";
-import { repositoryAround, repositoryOfSession } from "../../git/repository.ts";
+import {
+  type RepositoryFolders,
+  repositoryAround,
+  repositoryFolders,
+  repositoryOfSession,
+} from "../../git/repository.ts";
 import { checkAccess } from "../memory/project-memory-guard.ts";
 import { harnessTurn, stretches, type TurnRecord, type TurnRecords } from "../records/turn-records.ts";
 import type { Engine } from "../state/engine.ts";
@@ -92,11 +97,12 @@ export async function findCheckpoint(
   const [commit, leftOut] = [begun && snapshotOf(begun), begun?.leftOut];
   if (cwd === undefined) return "no-checkpoint";
   // After a restart, only the folders above still tell. Above a linked worktree lies another one, or none.
-  const repository =
+  const nearest =
     (await repositoryOfSession(cwd)) ?? (begun?.mainGitDir ? null : await repositoryAround(cwd));
-  if (!repository) return "no-repo";
+  if (!nearest) return "no-repo";
+  const repository = commit && (await repositoryWith(commit, nearest));
+  if (!repository) return "no-checkpoint";
   const { root } = repository;
-  if (!commit || !(await isKnown(root, commit))) return "no-checkpoint";
 
   const began = Date.now();
   // On a full disk, the clock can't be read.
@@ -131,16 +137,26 @@ export async function findCheckpoint(
   };
 }
 
-/** The pieces of work, without ends whose snapshot git has cleaned up. */
+/** The repository that has the snapshot. The work may have made another one around the session's folder since. */
+async function repositoryWith(commit: string, nearest: RepositoryFolders): Promise<RepositoryFolders | null> {
+  if (await isKnown(nearest.root, commit)) return nearest;
+  const around =
+    dirname(nearest.root) === nearest.root ? null : await repositoryFolders(dirname(nearest.root));
+  return around && repositoryWith(commit, around);
+}
+
+/** The pieces of work, without snapshots that git has cleaned up or that are in another repository. */
 async function knownStretches(root: string, records: Iterable<TurnRecord>): Promise<TurnRecord[]> {
   const all = stretches(records);
-  const known = await changedBetween(
-    root,
-    all.map(({ endCommit }): Pair => [endCommit, endCommit]),
-  );
-  return all.map(({ endCommit, ...record }, index) => ({
+  const pairs = all.flatMap(({ commit, endCommit }): Pair[] => [
+    [commit, commit],
+    [endCommit, endCommit],
+  ]);
+  const known = await changedBetween(root, pairs);
+  return all.map(({ commit, endCommit, ...record }, index) => ({
     ...record,
-    ...(endCommit && known[index] && { endCommit }),
+    ...(commit && known[2 * index] && { commit }),
+    ...(endCommit && known[2 * index + 1] && { endCommit }),
   }));
 }
 

@@ -469,6 +469,27 @@ test("a request can be undone that has deleted the session's own folder", async 
   expect(host.read("src/mine")).toBe("mine\n");
 });
 
+test("requests can be undone since which the agent has made a repository of the session's folder", async () => {
+  const cwd = join(host.cwd, "site");
+  mkdirSync(cwd);
+  for (const name of ["a.txt", "b.txt", "c.txt"]) host.write(`site/${name}`, "mine\n");
+  let id = "";
+  const commit = "git -c user.name=a -c user.email=a@b commit --quiet --message a";
+  for (const [index, command] of [
+    "echo 1 > a.txt",
+    "git init --quiet; rm b.txt",
+    `git add .; ${commit}; echo 2 > c.txt`,
+  ].entries()) {
+    host.script("init", [{ tool: "bash", args: { command } }, { say: "done" }]);
+    const turn = { ...host.turn("[[play:init]]", index), cwd, permissionMode: "bypass" as const };
+    id = (await host.agent.start({ ...turn, ...(id && { sessionId: id }) })).sessionId;
+    await host.next("done");
+  }
+  expect((await host.agent.restoreTurn(id, 2)).restored).toEqual(["c.txt"]);
+  expect((await host.agent.restoreTurn(id, 0)).restored).toEqual(["site/a.txt", "site/b.txt"]);
+  for (const name of ["a.txt", "b.txt", "c.txt"]) expect(host.read(`site/${name}`)).toBe("mine\n");
+});
+
 test("what the person saved elsewhere during or between the requests, and the agent moved in, stays", async () => {
   host.script("first", [
     { say: "working" },
