@@ -23,10 +23,13 @@ const unit = {
   maxWorkers: Math.min(5, Math.max(1, availableParallelism() - 1)),
 };
 
-/** Vitest begins with the largest files until it has measured them. This one is small and slow, and would end alone. */
+/** Small files that take long. */
+const SLOW = /(?:floods|remote-host|standing-still\.browser)\.test\.ts$/;
+
+/** Vitest begins with the largest files until it has measured them, so these would end alone. */
 class SlowFirst extends BaseSequencer {
   override async sort(files: TestSpecification[]) {
-    const isSlow = ({ moduleId }: TestSpecification) => moduleId.includes("standing-still");
+    const isSlow = ({ moduleId }: TestSpecification) => SLOW.test(moduleId);
     const sorted = await super.sort(files);
     return [...sorted.filter(isSlow), ...sorted.filter((file) => !isSlow(file))];
   }
