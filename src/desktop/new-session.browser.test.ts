@@ -42,4 +42,37 @@ test("without a project, and so without Git, the agent's edits show all the same
   const panel = page.getByRole("complementary", { name: "Alterações" });
   await panel.getByRole("listitem", { name: "nota.txt" }).waitFor();
   await panel.getByText("leite").waitFor();
+  await page.getByRole("button", { name: "Alterações", exact: true }).click();
+  await panel.waitFor({ state: "detached" });
+});
+
+test("from the settings over a repository to its pull request, and back after a new start", async () => {
+  const { page } = workbench;
+  await page.getByRole("button", { name: /^Ajustes/ }).click();
+  await page.getByRole("button", { name: "Nuvem" }).click();
+  await page.getByRole("switch", { name: "Oferecer a nuvem em novas sessões" }).click();
+  await page.getByText("Conta conectada: pratica").waitFor();
+
+  await page.keyboard.press("Control+n");
+  await page.getByRole("radio", { name: /^Nuvem/ }).check({ force: true });
+  await page.getByRole("button", { name: "Repositório" }).click();
+  await page.getByRole("menuitem", { name: "pratica/loja" }).click();
+  await page
+    .getByRole("textbox", { name: "Mensagem para o agente" })
+    .fill("crie loja/notas.txt com uma ideia");
+  await page.keyboard.press("Enter");
+  await workbench.read("Criou o computador na nuvem");
+  await workbench.read("Clonou pratica/loja");
+  await workbench.read(/^Modelo de prática/);
+
+  await page.getByRole("button", { name: "Repositórios" }).click();
+  await page.getByRole("button", { name: "Criar pull request" }).click();
+  await page.getByText("Pull request nº 1 para main").waitFor();
+  await page.getByRole("button", { name: "Suspender agora" }).click();
+  await page.getByText("O computador está suspenso").waitFor();
+
+  await workbench.end();
+  await workbench.open();
+  await workbench.read(/^Modelo de prática/);
+  expect(await workbench.page.getByRole("button", { name: "Terminal" }).count()).toBe(0);
 });
