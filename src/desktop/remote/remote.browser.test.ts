@@ -1,3 +1,4 @@
+import { execFileSync } from "node:child_process";
 import { mkdtempSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -79,4 +80,29 @@ test("what was said while the host was away reaches it, and all is there after a
     .getByRole("button", { name: /^rode `?until/ })
     .click();
   await workbench.read(/Li preco.txt/);
+});
+
+test("changes on another host are committed there, with a message that is written here", async () => {
+  const { page } = workbench;
+  const folder = join(host.home, "dados");
+  const git = (...words: string[]) => execFileSync("git", words, { cwd: folder, encoding: "utf8" });
+  git("config", "user.name", "Ana");
+  git("config", "user.email", "ana@example.com");
+  git("add", "--all");
+  git("commit", "--quiet", "--message", "Mais cedo");
+
+  await page.keyboard.press("Control+n");
+  await page.getByRole("radio", { name: /dados.*estufa/ }).check({ force: true });
+  await workbench.write("troque 10 por 12 em preco.txt");
+  await workbench.read(/Alterei preco.txt/);
+
+  await page.getByRole("button", { name: "Alterações", exact: true }).click();
+  const panel = page.getByRole("complementary", { name: "Alterações" });
+  await panel.getByRole("button", { name: "Escrever a mensagem" }).click();
+  const message = panel.getByRole("textbox", { name: "Mensagem do commit" });
+  await expect.poll(() => message.inputValue()).not.toBe("");
+  const written = await message.inputValue();
+  await panel.getByRole("button", { name: "Commit de 1 arquivo" }).click();
+  await panel.getByText(/Commit \w{7} criado/).waitFor();
+  expect(git("log", "--format=%s", "-1").trim()).toBe(written);
 });
