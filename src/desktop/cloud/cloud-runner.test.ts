@@ -227,7 +227,7 @@ test("a message that does not reach a working agent leaves its turn alone", asyn
 
 test("messages that all fail leave no turn behind", async () => {
   gateway.play({ route: "/event", events: [], endless: true });
-  gateway.play({ route: "/prompt_async", status: 503, body: {}, waitHead: 100, times: 2 });
+  gateway.play({ route: "/prompt_async", status: 503, body: {}, waitHead: 1000, times: 2 });
   const first = start("how are you");
   await expect.poll(prompts).toBe(1);
   const added = harness.steer(sessionId, "and the time");

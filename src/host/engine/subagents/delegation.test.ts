@@ -108,7 +108,8 @@ describe("with real agents", () => {
     const { sessionId } = await host.agent.start(host.turn("review price.txt in the background"));
     const delivery = () => host.agent.listSubagentRuns(sessionId)[0]?.delivery.state;
     await vi.waitFor(() => expect(delivery()).toBe("delivered"), { timeout: 10_000 });
-    host.events = [];
+    // The person's turn, and the one with the result.
+    for (const _ of [1, 2]) await host.next("done");
     await host.agent.start({ ...host.turn("list the files", 1), sessionId });
     expect(await host.conversation(sessionId)).toEqual([
       ...["0: review price.txt in the background", "subagent_run: done", "assistant", "assistant"],
