@@ -5,6 +5,7 @@ import { join } from "node:path";
 import { promisify } from "node:util";
 import { captureCheckpoint, dropCheckpoints } from "../src/host/git/checkpoints/checkpoint-capture.ts";
 import { repoInfo } from "../src/host/git/repository.ts";
+import { repoChanges } from "../src/host/git/review-queries.ts";
 import { type Figure, medianTime } from "./figure.ts";
 
 const run = promisify(execFile);
@@ -67,38 +68,56 @@ export const figures: Figure[] = [
     // What one turn that changes a file starts: its two snapshots, and the look at the branch after it.
     name: "git.processes",
     goal: "<=5",
-    async measure() {
-      const folder = mkdtempSync(join(tmpdir(), "vorq-bench-"));
-      const [root, bin, count] = ["project", "bin", "count"].map((name) => join(folder, name)) as [
-        string,
-        string,
-        string,
-      ];
-      const { PATH = "" } = process.env;
-      try {
-        for (const made of [root, bin]) mkdirSync(made);
-        await run("git", ["init", "--quiet"], { cwd: root });
-        const { stdout: git } = await run("sh", ["-c", "command -v git"]);
-        writeFileSync(join(bin, "git"), `#!/bin/sh\necho >> ${count}\nexec ${git.trim()} "$@"\n`, {
-          mode: 0o755,
-        });
-        const turn = async (name: string) => {
-          writeFileSync(count, "");
-          await captureCheckpoint(root, "session", name);
-          writeFileSync(join(root, "file"), name);
-          await captureCheckpoint(root, "session", `${name}-end`);
-          await repoInfo(root);
-        };
-        process.env.PATH = `${bin}:${PATH}`;
-        for (const name of ["first", "second"]) await turn(name);
-        return readFileSync(count, "utf8").length;
-      } finally {
-        process.env.PATH = PATH;
-        rmSync(folder, { recursive: true, force: true });
-      }
-    },
+    measure: () =>
+      processesFor(async (root, name) => {
+        await captureCheckpoint(root, "session", name);
+        writeFileSync(join(root, "file"), name);
+        await captureCheckpoint(root, "session", `${name}-end`);
+        await repoInfo(root);
+      }),
+  },
+  {
+    // What counting the changed lines starts, every few seconds while the agent works beside the open panel. Each reads
+    // all changed files.
+    name: "git.changes-processes",
+    goal: "<=1",
+    measure: () =>
+      processesFor(async (root, name) => {
+        writeFileSync(join(root, "file"), name);
+        await repoChanges(root, "HEAD");
+      }),
   },
 ];
+
+/** How often the second round of some work starts git. */
+async function processesFor(work: (root: string, name: string) => Promise<unknown>): Promise<number> {
+  const folder = mkdtempSync(join(tmpdir(), "vorq-bench-"));
+  const [root, bin, count] = ["project", "bin", "count"].map((name) => join(folder, name)) as [
+    string,
+    string,
+    string,
+  ];
+  const { PATH = "" } = process.env;
+  try {
+    for (const made of [root, bin]) mkdirSync(made);
+    await run("git", ["init", "--quiet"], { cwd: root });
+    const author = ["-c", "user.name=bench", "-c", "user.email=bench@example.test"];
+    await run("git", [...author, "commit", "--quiet", "--allow-empty", "--message", "first"], { cwd: root });
+    const { stdout: git } = await run("sh", ["-c", "command -v git"]);
+    writeFileSync(join(bin, "git"), `#!/bin/sh\necho >> ${count}\nexec ${git.trim()} "$@"\n`, {
+      mode: 0o755,
+    });
+    process.env.PATH = `${bin}:${PATH}`;
+    for (const name of ["first", "second"]) {
+      writeFileSync(count, "");
+      await work(root, name);
+    }
+    return readFileSync(count, "utf8").length;
+  } finally {
+    process.env.PATH = PATH;
+    rmSync(folder, { recursive: true, force: true });
+  }
+}
 
 async function bareCommands(root: string): Promise<void> {
   const index = join(root, ".git/bare.index");

@@ -528,4 +528,9 @@ test("commits, changes and files for a review", async () => {
   commitAll(root, "large");
   expect(await repoFileAt(root, "main", "fits")).toHaveLength(2_097_152);
   expect(await repoFileAt(root, "main", "large")).toBeNull();
+
+  // Where the text of a file is missing, as in a partial clone, all files are still named.
+  const image = git(root, "rev-parse", "main~2:image");
+  rmSync(join(root, ".git/objects", image.slice(0, 2), image.slice(2)));
+  expect(await repoChanges(root, "main~2..main~1")).toMatchObject([{}, { path: "image" }, {}, {}]);
 });

@@ -61,15 +61,14 @@ export async function repoChanges(cwd: string, range: string): Promise<RepoChang
   // programs that it names.
   const quiet = await withoutOwnFilters(repository);
   const how = ["-z", "--find-renames", "--ignore-submodules=dirty"];
-  const diff = (form: string) =>
-    runGit(["diff", form, ...how, range, "--"], repository.root, { environment: quiet });
-  const [statuses, counts] = await Promise.all([diff("--name-status"), diff("--numstat")]);
-  if (!statuses.ok) {
-    log("repo", "não foi possível comparar o intervalo:", whatGitSaid(statuses));
-    return [];
-  }
-  const lines = readLineCounts(counts.ok ? counts.stdout : "");
-  return readChanges(statuses.stdout).map((change) => ({ ...change, ...lines.get(change.path) }));
+  const diff = (...forms: string[]) =>
+    runGit(["diff", "--raw", ...forms, ...how, range, "--"], repository.root, { environment: quiet });
+  const counted = await diff("--numstat");
+  // A partial clone may lack a text whose lines would be counted.
+  const found = counted.ok ? counted : await diff();
+  if (found.ok) return readChanges(found.stdout);
+  log("repo", "não foi possível comparar o intervalo:", whatGitSaid(found));
+  return [];
 }
 
 /** A file's text at a revision, or null when it does not exist there or is too large. */
@@ -101,41 +100,36 @@ function readCommit(record: string): RepoCommit {
   return { sha, short, author, date, subject: line };
 }
 
+/** Git first lists all files with what happened to them, then all again with their lines. */
 function readChanges(output: string): RepoChange[] {
   const pieces = output.split("\0").filter(Boolean).values();
-  const changes: RepoChange[] = [];
-  for (const status of pieces) {
-    if (changes.length === MAX_CHANGED_FILES) break;
-    const path = pieces.next().value;
-    if (!path) break;
-    const letter = status[0];
-    if (letter === "R" || letter === "C") {
-      const renamed = pieces.next().value;
-      if (renamed) changes.push({ status: "renamed", path: renamed, from: path });
-    } else {
-      const kind = letter === "A" ? "added" : letter === "D" ? "deleted" : "modified";
-      changes.push({ status: kind, path });
-    }
-  }
-  return changes;
-}
-
-function readLineCounts(output: string): Map<string, { added: number; removed: number }> {
-  const pieces = output.split("\0").filter(Boolean).values();
-  const counts = new Map<string, { added: number; removed: number }>();
+  const next = () => pieces.next().value ?? "";
+  const changes = new Map<string, RepoChange>();
   for (const piece of pieces) {
+    if (piece.startsWith(":")) {
+      const change = readChange(piece.split(" ").at(-1)?.[0], next);
+      if (changes.size < MAX_CHANGED_FILES) changes.set(change.path, change);
+      continue;
+    }
     const [added = "", removed = "", ...rest] = piece.split("\t");
     let path = rest.join("\t");
     // For a renamed file, the two names follow as separate pieces.
     if (path === "") {
-      pieces.next();
-      path = pieces.next().value ?? "";
+      next();
+      path = next();
     }
-    if (path && /^\d+$/.test(added) && /^\d+$/.test(removed)) {
-      counts.set(path, { added: Number(added), removed: Number(removed) });
+    const change = changes.get(path);
+    if (change && /^\d+$/.test(added) && /^\d+$/.test(removed)) {
+      Object.assign(change, { added: Number(added), removed: Number(removed) });
     }
   }
-  return counts;
+  return [...changes.values()];
+}
+
+function readChange(letter: string | undefined, next: () => string): RepoChange {
+  const path = next();
+  if (letter === "R" || letter === "C") return { status: "renamed", path: next(), from: path };
+  return { status: letter === "A" ? "added" : letter === "D" ? "deleted" : "modified", path };
 }
 
 function whatGitSaid({ stderr, spawnError }: GitResult): string {
