@@ -1,3 +1,4 @@
+import { effect } from "@preact/signals";
 import { expect, test, vi } from "vitest";
 import type { ShellEvent } from "../../../shared/protocol/shell-protocol.ts";
 import type { Host } from "../../host/bridge.ts";
@@ -128,6 +129,31 @@ function repository() {
   };
   return { state, host: { request, onShellEvent } as unknown as Host, tell };
 }
+
+test("nothing is drawn again while the agent goes on with the same file", async () => {
+  const { host } = repository();
+  const session = newSession("d", "s", "/r");
+  const changes = createChanges(host, session, createLayout(undefined, undefined));
+  const drawn = vi.fn();
+  effect(() => drawn(changes.scope.value, changes.lines.value, changes.selection.value));
+  const editAgain = async (times: number) => {
+    const edits = Array.from({ length: times }, (_, index) => ({
+      kind: "tool" as const,
+      partId: `${index}`,
+      tool: {
+        ...{ callId: `${index}`, name: "edit", args: {}, output: "" },
+        detail: { path: "a", before: "", after: `${index}` },
+      },
+    }));
+    session.turns.value = turnsOf(edits);
+    await changes.read();
+  };
+  await editAgain(1);
+  expect(changes.selection.value).toEqual([{ path: "a", source: "workingTree" }]);
+  drawn.mockClear();
+  await editAgain(2);
+  expect(drawn).not.toHaveBeenCalled();
+});
 
 test("a commit that was begun outlives the window: its message, and what was left out", async () => {
   const { state, host } = repository();

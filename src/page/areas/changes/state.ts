@@ -1,6 +1,6 @@
 import { batch, computed, effect, type ReadonlySignal, type Signal, signal } from "@preact/signals";
 import type { CommitChange, CommitScope, CommitSelectionItem } from "../../../shared/git/commit-selection.ts";
-import type { RepoCommit } from "../../../shared/git/repo-review.ts";
+import type { RepoChange, RepoCommit } from "../../../shared/git/repo-review.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asArray, str } from "../../../shared/text/json-values.ts";
 import type { Host } from "../../host/bridge.ts";
@@ -112,7 +112,15 @@ export function createChanges(host: Host, session: Session, drafts: KeptDrafts):
   const { message, sent, decided, head } = begunCommit(session, drafts);
   const scope = signal<CommitScope | null>(null);
   const problem = signal("");
-  const lines = signal<ReadonlyMap<string, LineCounts>>(new Map());
+  const compared = signal<readonly RepoChange[]>([]);
+  const lines = computed(
+    () =>
+      new Map(
+        compared.value.flatMap(({ path, added, removed }) =>
+          added === undefined || removed === undefined ? [] : [[path, { added, removed }]],
+        ),
+      ),
+  );
   const standing = signal(NOWHERE);
   const asked = signal<Asked | null>(null);
   const versions = signal<ReadonlyMap<string, CommitSelectionItem["source"]>>(new Map());
@@ -139,11 +147,15 @@ export function createChanges(host: Host, session: Session, drafts: KeptDrafts):
       return changed.peek();
     }
   };
+  // One text, which stays the same while the agent goes on with the same files.
+  const changedHere = computed(() =>
+    [...editedFiles(session, scope.value).keys(), ...changed.value].join("\0"),
+  );
   const suggested = computed(() => {
     const paths = scope.value?.changes.map(({ path }) => path) ?? [];
-    const own = new Set([...editedFiles(session, scope.value).keys(), ...changed.value]);
+    const own = new Set(changedHere.value.split("\0"));
     // A session that has changed nothing was opened to commit what is there.
-    return new Set(own.size > 0 ? paths.filter((path) => own.has(path)) : paths);
+    return new Set(changedHere.value === "" ? paths : paths.filter((path) => own.has(path)));
   });
 
   const selection = computed(() =>
@@ -206,27 +218,21 @@ export function createChanges(host: Host, session: Session, drafts: KeptDrafts):
       const own = await readChanged(now);
       batch(() => {
         changed.value = own;
-        // An unchanged state must not render anything again.
-        if (JSON.stringify(now) !== JSON.stringify(scope.peek())) scope.value = now;
+        takeChanged(scope, now);
         problem.value = "";
         const paths = new Set(now.changes.map(({ path }) => path));
         const open = [...decided.peek()].filter(([path]) => paths.has(path));
         if (open.length < decided.peek().size) decided.value = new Map(open);
         // While a commit runs, its hooks may hide the changes that aren't part of it.
         if (now.isCommitting) return;
-        lines.value = new Map(
-          changes.flatMap(({ path, added, removed }) =>
-            added === undefined || removed === undefined ? [] : [[path, { added, removed }]],
-          ),
-        );
+        takeChanged(compared, changes);
       });
       const headBefore = head.peek();
       await forgetCommitted(dir, now);
       // What failed is over, for example because the person has pushed from a terminal.
       if (tip.peek() !== tipBefore && asked.peek()?.problem) asked.value = null;
       tellUnmade(now, headBefore);
-      const next = await readStanding(host, dir, now, defaultBranch.peek());
-      if (JSON.stringify(next) !== JSON.stringify(standing.peek())) standing.value = next;
+      takeChanged(standing, await readStanding(host, dir, now, defaultBranch.peek()));
     } catch (error) {
       problem.value = errorMessage(error);
     }
@@ -272,6 +278,11 @@ export function createChanges(host: Host, session: Session, drafts: KeptDrafts):
     },
     versionOf,
   };
+}
+
+/** What is read again and again must not render anything again while it stays the same. */
+function takeChanged<T>(known: Signal<T>, read: T): void {
+  if (JSON.stringify(read) !== JSON.stringify(known.peek())) known.value = read;
 }
 
 async function readStanding(
