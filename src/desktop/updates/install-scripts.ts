@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import { posix, win32 } from "node:path";
+import { shellWord } from "../../shared/text/shell-word.ts";
 import { powerShellText } from "../../shell/system/power-shell-text.ts";
 
 const EXIT_TIMEOUT_SECONDS = 120;
@@ -25,8 +26,6 @@ interface ShellHandover extends Handover {
   backup: string;
 }
 
-const shellText = (text: string) => `'${text.replaceAll("'", `'\\''`)}'`;
-
 /** Puts the staged release in the place of the old one, and the old one back when the new one does not start. */
 export function shellScript(handover: ShellHandover): string {
   const { platform, target, staged, backup, stageRoot, readyFile, download, scriptFolder, workFolder, pid } =
@@ -34,11 +33,11 @@ export function shellScript(handover: ShellHandover): string {
   const downloadFolder = posix.dirname(download);
   return `#!/bin/sh
 set -u
-target=${shellText(target)}
-staged=${shellText(staged)}
-backup=${shellText(backup)}
-stage=${shellText(stageRoot)}
-cd ${shellText(posix.dirname(target))} || exit 1
+target=${shellWord(target)}
+staged=${shellWord(staged)}
+backup=${shellWord(backup)}
+stage=${shellWord(stageRoot)}
+cd ${shellWord(posix.dirname(target))} || exit 1
 
 ${START[platform]}
 drop_stage() {
@@ -53,7 +52,7 @@ roll_back() {
   return 0
 }
 
-printf ready > ${shellText(readyFile)} || exit 1
+printf ready > ${shellWord(readyFile)} || exit 1
 
 waited=0
 while kill -0 ${pid} 2>/dev/null; do
@@ -95,9 +94,9 @@ fi
 
 rm -rf "$backup"
 rmdir "$stage" 2>/dev/null
-rm -f ${shellText(download)}
-${isReleaseFolder(downloadFolder, workFolder, posix) ? `rmdir ${shellText(downloadFolder)} 2>/dev/null\n` : ""}rm -rf ${shellText(scriptFolder)}
-rmdir ${shellText(workFolder)} 2>/dev/null
+rm -f ${shellWord(download)}
+${isReleaseFolder(downloadFolder, workFolder, posix) ? `rmdir ${shellWord(downloadFolder)} 2>/dev/null\n` : ""}rm -rf ${shellWord(scriptFolder)}
+rmdir ${shellWord(workFolder)} 2>/dev/null
 exit 0
 `;
 }

@@ -7,6 +7,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { fileAt } from "../../../src/host/files/path-containment.ts";
 import { openOutputPipes, startWithPipes } from "../../../src/host/streams/output-pipe.ts";
 import { asRecord, type JsonRecord } from "../../../src/shared/text/json-values.ts";
+import { shellWord } from "../../../src/shared/text/shell-word.ts";
 import { type ToolResult, textResult } from "../conversation/records.ts";
 import type { CallSurroundings } from "./native-tools.ts";
 
@@ -31,13 +32,23 @@ export type CommandGuard = (change: "+" | "-" | "left", group: number) => void;
 
 const onWindows = process.platform === "win32";
 
+/** Gives git the editors of the person's own environment again. */
+const OWN_EDITORS = ["VISUAL", "EDITOR"].map((name) => {
+  const own = process.env[name];
+  return own === undefined ? `unset ${name}` : `export ${name}=${shellWord(own)}`;
+});
+
 /**
- * Nobody could use the editor that git opens for a message, and git would wait for it. The person can where there is a
- * terminal: in a tmux session that the agent has started, or in an application that it has opened.
+ * Nobody could use the person's editor when git opens it for a message, and git would wait for it. The person can where
+ * there is a terminal: in a tmux session that the agent has started, or in an application that it has opened. An editor
+ * that the command itself names needs nobody, as in "EDITOR=true git rebase --continue".
  */
 const NO_EDITOR = {
   GIT_EDITOR: `edit() {
-  if [ -t 0 ]; then unset GIT_EDITOR; eval "$(git var GIT_EDITOR) \\"\\$@\\""
+  unset GIT_EDITOR
+  editor=$(git var GIT_EDITOR)
+  persons=$(unset GIT_CONFIG_PARAMETERS; ${OWN_EDITORS.join("; ")}; git var GIT_EDITOR)
+  if [ -t 0 ] || [ "$editor" != "$persons" ]; then eval "$editor \\"\\$@\\""
   else echo 'There is no editor here. GIT_EDITOR=true keeps the text as it is.' >&2; false
   fi
 }; edit`,

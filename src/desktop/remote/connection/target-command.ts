@@ -1,6 +1,7 @@
 import { homedir } from "node:os";
 import { join } from "node:path";
 import { parseRemoteTarget, type RemoteTarget } from "../../../shared/sessions/remote-target.ts";
+import { shellWord } from "../../../shared/text/shell-word.ts";
 import type { RemoteCommand } from "./client-process.ts";
 
 /**
@@ -61,7 +62,7 @@ function forLoginShell(script: string): string {
 /** As one word of a shell's command line, whatever it holds. */
 export function quotePosix(value: string): string {
   if (value.includes("\0")) throw new Error("Remote argument contains a null byte");
-  return `'${value.replaceAll("'", "'\\''")}'`;
+  return shellWord(value);
 }
 
 export function dockerContext({ context }: Extract<RemoteTarget, { kind: "docker" }>): string[] {
