@@ -20,6 +20,7 @@ import {
   LOCK_FILE,
   operationFolder,
   releaseBranch,
+  removeOperation,
   reserveNote,
 } from "./leftovers.ts";
 import {
@@ -164,7 +165,7 @@ async function commitLocked(prepared: Prepared): Promise<CommitResult> {
   try {
     await lock.release();
     if (sha === undefined) await releaseBranch(prepared.worktree.gitDir, began);
-    await rm(folder, { recursive: true, force: true });
+    await removeOperation(folder);
   } catch (error) {
     problems.push(
       t(

@@ -2,7 +2,8 @@ import { accessSync, constants, lstatSync } from "node:fs";
 import { mkdir, readdir, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
-import { COMMITTED_FILE } from "./leftovers.ts";
+import { shellWord } from "../../../shared/text/shell-word.ts";
+import { COMMITTED_FILE, folderElsewhere } from "./leftovers.ts";
 import { staleMessage } from "./selection-git.ts";
 
 const HOOK_NAME = /^[a-z][a-z-]*$/;
@@ -29,21 +30,30 @@ interface OwnHooks {
  * reviewed branch. Answers their folder.
  */
 export async function guardedHooks(own: OwnHooks, commit: GuardedCommit): Promise<string> {
-  const wrappers = join(commit.folder, "hooks");
   const mayChange = own.names.some((name) => BEFORE_COMMIT.includes(name));
-  const [tree] = await Promise.all([mayChange ? commit.tree() : null, mkdir(wrappers, { mode: 0o700 })]);
+  const tree = mayChange ? await commit.tree() : null;
   const scripts = new Map([[TRANSACTION, transactionScript(own, commit, tree)]]);
   for (const name of own.names) {
     if (name === TRANSACTION || name === "post-commit") continue;
     const run = callHook(own.folder, name);
     scripts.set(name, tree && BEFORE_COMMIT.includes(name) ? checkedScript(run, tree) : run);
   }
-  await Promise.all(
-    [...scripts].map(([name, script]) =>
-      writeFile(join(wrappers, name), `#!/bin/sh\n${script}\n`, { mode: 0o700 }),
+  // Git passes over hooks that can't run, and a drive may let no program start, such as a memory stick.
+  for (const wrappers of [join(commit.folder, "hooks"), folderElsewhere(commit.folder)]) {
+    await mkdir(wrappers, { mode: 0o700 });
+    await Promise.all(
+      [...scripts].map(([name, script]) =>
+        writeFile(join(wrappers, name), `#!/bin/sh\n${script}\n`, { mode: 0o700 }),
+      ),
+    );
+    if (own.names.length === 0 || isRunnable(join(wrappers, TRANSACTION))) return wrappers;
+  }
+  throw new Error(
+    t(
+      "Os hooks deste repositório não podem ser executados aqui. Faça o commit pelo terminal.",
+      "This repository's hooks can't run here. Commit from the terminal.",
     ),
   );
-  return wrappers;
 }
 
 const TRANSACTION = "reference-transaction";
@@ -68,7 +78,7 @@ function isRunnable(path: string): boolean {
 
 /** A call of the repository's hook, with the same settings of git as in a manual commit. */
 export const callHook = (hooks: string, name: string) =>
-  `(unset GIT_CONFIG_PARAMETERS; exec ${quoted(join(hooks, name))} "$@")`;
+  `(unset GIT_CONFIG_PARAMETERS; exec ${shellWord(join(hooks, name))} "$@")`;
 
 const checkedScript = (run: string, tree: string) => `${run} || exit
 tree=$(git write-tree) || exit 1
@@ -81,7 +91,7 @@ function transactionScript(
   { folder, branch, head }: GuardedCommit,
   tree: string | null,
 ): string {
-  const ref = quoted(`refs/heads/${branch}`);
+  const ref = shellWord(`refs/heads/${branch}`);
   const checkTree = `
       tree=$(git rev-parse "$new^{tree}") || exit 1
       if [ "$tree" != ${tree} ]; then
@@ -96,7 +106,7 @@ while read -r old new name; do
       ours=1
       ${isHead} || exit 1${tree ? checkTree : ""} ;;
     "prepared HEAD" | "prepared refs/heads/"*) others=1 ;;
-    "committed "${ref}) echo "$new" 1<>${quoted(join(folder, COMMITTED_FILE))} ;;
+    "committed "${ref}) echo "$new" 1<>${shellWord(join(folder, COMMITTED_FILE))} ;;
   esac
 done`;
   // HEAD has changed to another branch meanwhile.
@@ -104,7 +114,7 @@ done`;
   ${complain(staleMessage())}
 fi`;
   if (!own.names.includes(TRANSACTION)) return `${check}\n${refuse}`;
-  return `updates=$(mktemp ${quoted(join(folder, "reference.XXXXXX"))}) || exit 1
+  return `updates=$(mktemp ${shellWord(join(folder, "reference.XXXXXX"))}) || exit 1
 trap 'rm -f "$updates"' EXIT
 cat >"$updates" || exit 1
 ${check} <"$updates"
@@ -112,9 +122,7 @@ ${refuse}
 ${callHook(own.folder, TRANSACTION)} <"$updates"`;
 }
 
-const complain = (message: string) => `printf '%s\\n' ${quoted(message)} >&2; exit 1`;
-
-const quoted = (text: string) => `'${text.replaceAll("'", "'\\''")}'`;
+const complain = (message: string) => `printf '%s\\n' ${shellWord(message)} >&2; exit 1`;
 
 const hookChanged = () =>
   t(

@@ -1,6 +1,7 @@
 import { existsSync, lstatSync, readdirSync, renameSync, writeFileSync } from "node:fs";
 import { mkdtemp, readdir, rm, stat, unlink, utimes, writeFile } from "node:fs/promises";
-import { join, resolve } from "node:path";
+import { tmpdir } from "node:os";
+import { basename, join, resolve } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { readSmallFile } from "../../files/bounded-read.ts";
 import { isDirectory } from "../../files/is-directory.ts";
@@ -34,6 +35,13 @@ export function fillNote(path: string, text: string): void {
 /** Creates a folder for one operation; its name contains the process id. */
 export function operationFolder(gitDir: string, kind: "preview" | "selection"): Promise<string> {
   return mkdtemp(join(gitDir, `commit-${kind}-${process.pid}-`));
+}
+
+/** The place for what an operation can't have on the drive of its repository. */
+export const folderElsewhere = (folder: string) => join(tmpdir(), basename(folder));
+
+export async function removeOperation(folder: string): Promise<void> {
+  for (const place of [folderElsewhere(folder), folder]) await rm(place, { recursive: true, force: true });
 }
 
 /** Touches the operation's folder regularly, since hooks may take long and it must not look abandoned. */
@@ -95,7 +103,7 @@ export async function settleLeftovers(gitDir: string): Promise<void> {
       else await unlink(lock);
     }
     await releaseBranch(gitDir, status.birthtimeMs);
-    await rm(folder, { recursive: true, force: true });
+    await removeOperation(folder);
   }
 }
 

@@ -264,6 +264,31 @@ exit 1`,
   expect(new Set(calls)).toEqual(new Set([`commit-msg ${found}`, `reference-transaction ${found}`]));
 });
 
+/** A folder on a drive of its own that lets no program start. Undefined for those who may not mount one. */
+function driveWithoutPrograms(): string | undefined {
+  const drive = temporaryFolder();
+  if (spawnSync("mount", ["-t", "tmpfs", "-o", "noexec", "none", drive]).status !== 0) return undefined;
+  onTestFinished(() => void execFileSync("umount", ["--lazy", drive]));
+  return drive;
+}
+
+test("hooks that lie elsewhere also run for a project on a drive that lets no program start", async ({
+  skip,
+}) => {
+  const drive = driveWithoutPrograms() ?? skip("needs the right to mount a drive");
+  const elsewhere = temporaryRepository();
+  hook(elsewhere, "pre-commit", "echo a secret >&2; exit 1");
+  const root = join(drive, "app");
+  git(drive, "init", "--quiet", root);
+  git(root, "config", "core.hooksPath", join(elsewhere, ".git/hooks"));
+  writeFiles(root, { a: "1" });
+  expect(await commit(root, onDisk("a"))).toEqual({
+    committed: false,
+    error: expect.stringContaining("a secret"),
+  });
+  expectClean(root);
+});
+
 test("an older git runs the hooks too, and what they say is read without its colours", async () => {
   const programs = temporaryFolder();
   const unknown = `case " $* " in *" hook "* | *" --path-format"*) exit 1;; esac`;
