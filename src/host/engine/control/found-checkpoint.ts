@@ -53,7 +53,7 @@ export async function changedFiles(engine: Engine, sessionId: string): Promise<s
 }
 
 interface PathChange {
-  /** The place of the first piece of work that changed the path. */
+  /** The index of the first piece of work that changed the path. */
   first: number;
   /** When the last one began; 0 if unknown. */
   lastBegun: number;
@@ -109,32 +109,46 @@ export async function findCheckpoint(
   const { ahead } = await driveClock(root).catch(() => ({ ahead: 0 }));
   const present = await presentTree(root);
   const done = await knownStretches(root, records.values());
-  const isUnknown = ({ commit: start, endCommit }: TurnRecord, place: number) =>
-    start !== undefined && !(endCommit ?? startAfter(done, place));
-  if (!present && done.some(isUnknown)) {
-    throw new Error(
-      t(
-        "Não foi possível saber o que mudou desde este pedido. Tente de novo.",
-        "Couldn't find out what has changed since this request. Try again.",
-      ),
-    );
-  }
+  if (!present) assertEndsKnown(done);
   const paths = await changedPaths(root, cwd, done, present);
-  // What others have changed before the work got to the file is not the work's, so it stays.
-  const later = new Map<string, string[]>();
-  for (const [path, { first }] of paths) {
-    const start: string = done[first]?.commit ?? commit;
-    if (start === commit || liesOutside(path)) continue;
-    const files = later.get(start) ?? [];
-    files.push(path);
-    later.set(start, files);
-  }
-  const before = await withLaterFiles(root, commit, later);
+  const before = await withLaterFiles(root, commit, laterFiles(commit, done, paths));
+  // Then all files go back to the first snapshot, with what others have changed since.
   if (!before) for (const change of paths.values()) change.first = 0;
   return {
     ...{ cwd, records, all: done, paths, present, lookedAt: began + ahead, ahead },
     checkpoint: { commit: before ?? commit, repoRoot: root, ...(leftOut && { leftOut: [...leftOut] }) },
   };
+}
+
+/** Without the present files, only a later snapshot tells what a piece of work has changed. */
+function assertEndsKnown(all: readonly TurnRecord[]): void {
+  if (all.every(({ commit, endCommit }, index) => !commit || (endCommit ?? startAfter(all, index)))) return;
+  throw new Error(
+    t(
+      "Não foi possível saber o que mudou desde este pedido. Tente de novo.",
+      "Couldn't find out what has changed since this request. Try again.",
+    ),
+  );
+}
+
+/**
+ * The files that the work only got to after the first snapshot, by the one from just before that. What others had
+ * changed in them until then is not the work's, so it stays.
+ */
+function laterFiles(
+  first: string,
+  all: readonly TurnRecord[],
+  paths: FoundCheckpoint["paths"],
+): Map<string, string[]> {
+  const later = new Map<string, string[]>();
+  for (const [path, change] of paths) {
+    const commit = all[change.first]?.commit ?? first;
+    if (commit === first || liesOutside(path)) continue;
+    const files = later.get(commit) ?? [];
+    files.push(path);
+    later.set(commit, files);
+  }
+  return later;
 }
 
 /** The repository that has the snapshot. The work may have made another one around the session's folder since. */
@@ -160,7 +174,10 @@ async function knownStretches(root: string, records: Iterable<TurnRecord>): Prom
   }));
 }
 
-/** The paths that changed during these turns. A turn whose end is unknown counts until the next one began, or until now. */
+/**
+ * The paths that changed during these turns. A turn whose end is unknown counts until the next one began, or until
+ * now.
+ */
 async function changedPaths(
   root: string,
   cwd: string,
@@ -168,8 +185,8 @@ async function changedPaths(
   present: WorkingTree | null,
 ): Promise<Map<string, PathChange>> {
   const changed = new Map<string, PathChange>();
-  const note = (path: string, place: number, begun = 0) => {
-    const { first = place, lastBegun = 0 } = changed.get(path) ?? {};
+  const note = (path: string, index: number, begun = 0) => {
+    const { first = index, lastBegun = 0 } = changed.get(path) ?? {};
     changed.set(path, { first, lastBegun: Math.max(lastBegun, begun) });
   };
   const pairs = all.map(({ commit, endCommit }, index): Pair => {
@@ -178,30 +195,29 @@ async function changedPaths(
   const differences = await changedBetween(root, pairs);
   const located = (paths: readonly string[] = []) =>
     paths.map((path) => repositoryPath(root, realLocation(cwd, path)));
-  const places = all.map(({ paths }) => located(paths));
+  const written = all.map(({ paths }) => located(paths));
   const seen = new Set(differences.flat());
   const ignored = await ignoredPaths(
     root,
-    [...new Set(places.flat())].filter((path) => !seen.has(path) && !liesOutside(path)),
+    [...new Set(written.flat())].filter((path) => !seen.has(path) && !liesOutside(path)),
   );
   const leftOut = new Set(present?.leftOut);
-  const isUndoneAgain = all.every(({ undone }) => undone);
-  let place = 0;
+  const wasAllTakenBack = all.every(({ undone }) => undone);
+  let known = 0;
   for (const [index, { replacedPaths, others = [], startedAt, undone }] of all.entries()) {
     const told = differences[index];
     // Of a turn without snapshots, only an earlier one tells what was there before.
-    if (told) place = index;
-    // What was taken back is no longer the work's.
-    const isBack = undone && !isUndoneAgain;
-    if (!isBack) for (const path of located(replacedPaths)) note(path, place);
-    for (const path of places[index] ?? []) {
+    if (told) known = index;
+    for (const path of written[index] ?? []) {
       // The snapshots tell whether a file changed, unless it lies outside of them.
       const isUnseen = ignored.has(path) || isLeftOut(path, leftOut) || liesInOtherRepository(root, path);
-      if (!told || isUnseen || liesOutside(path)) note(path, place);
+      if (!told || isUnseen || liesOutside(path)) note(path, known);
     }
-    if (isBack) continue;
+    // What was taken back is no longer the work's, unless just that is to be taken back again.
+    if (undone && !wasAllTakenBack) continue;
+    for (const path of located(replacedPaths)) note(path, known);
     const theirs = new Set(others);
-    for (const path of told ?? []) if (!theirs.has(path)) note(path, place, startedAt);
+    for (const path of told ?? []) if (!theirs.has(path)) note(path, known, startedAt);
   }
   return changed;
 }
