@@ -92,7 +92,7 @@ export async function searchText(args: JsonRecord, surroundings: CallSurrounding
   const western = inWesternBytes(text);
   const notes = new Set<string>();
   const names = anywhere(String(args.files ?? "**"));
-  const found = await lookIn(place, names, signal, async (one, files) => {
+  const look: Look<Hit> = async (one, files) => {
     const paths = one.name ? [`:(literal)${one.name}`] : pathsOf(files);
     const large = await largeFiles(one, paths, signal);
     if (large.length > 0) notes.add(`[not searched, since they are too large: ${namesOf(large, one, base)}]`);
@@ -112,12 +112,14 @@ export async function searchText(args: JsonRecord, surroundings: CallSurrounding
     if (western) looks.push(hitsOf(western, "C", search));
     if (one.kind === "repository") {
       const hidden = { ...search, how: ["-a"], paths: withoutDiff(paths), notes: new Set<string>() };
-      const look = async () => ((await hasAttributes(one, signal)) ? hitsOf(text, UTF8_LOCALE, hidden) : []);
+      const hitsThere = async () =>
+        (await hasAttributes(one, signal)) ? hitsOf(text, UTF8_LOCALE, hidden) : [];
       // Some versions of git can't choose files by attribute.
-      looks.push(look().catch(() => []));
+      looks.push(hitsThere().catch(() => []));
     }
     return (await Promise.all(looks)).flat();
-  });
+  };
+  const found = await lookIn(place, names, signal, look, { goesInside: true });
   const hits = [...new Set(found.map(({ file, rest }) => `${shown(file, base)}:${rest}`))];
   if (hits.length === 0) {
     // The model might take a wrong pattern for a proof that nothing uses a function.
@@ -254,12 +256,23 @@ function aroundMatch(line: Buffer, match: number): string {
 
 type Look<Found> = (place: Place, pattern: string, signal: AbortSignal) => Promise<Found[]>;
 
+interface LookOptions {
+  /** Set if `look` itself also searches the repositories in a folder that belongs to none. */
+  goesInside?: boolean;
+}
+
 /** Most places are repositories, so the search begins before git has confirmed it. */
-async function lookIn<Found>(place: Place, pattern: string, signal: AbortSignal, look: Look<Found>) {
-  const guess = everywhere(place, pattern, signal, look);
+async function lookIn<Found>(
+  place: Place,
+  pattern: string,
+  signal: AbortSignal,
+  look: Look<Found>,
+  options: LookOptions = {},
+) {
+  const guess = everywhere(place, pattern, signal, look, options);
   guess.catch(() => {});
   const kind = await kindOf(place, signal);
-  return kind === place.kind ? guess : everywhere({ ...place, kind }, pattern, signal, look);
+  return kind === place.kind ? guess : everywhere({ ...place, kind }, pattern, signal, look, options);
 }
 
 /** Searches a place and the repositories inside it, whose files the outer git doesn't list. */
@@ -268,13 +281,12 @@ async function everywhere<Found>(
   pattern: string,
   signal: AbortSignal,
   look: Look<Found>,
+  { goesInside = false }: LookOptions = {},
 ): Promise<Found[]> {
-  // Outside of repositories, a search for a text goes into those that lie there by itself.
-  const goesInside = place.kind === "repository" || look === (filesIn as unknown);
-  const isWhole = goesInside && !place.name;
+  const mayLackSome = !place.name && (place.kind === "repository" || !goesInside);
   const [own, names] = await Promise.all([
     look(place, pattern, signal),
-    isWhole ? listed(place, ["-cosz"], signal) : "",
+    mayLackSome ? listed(place, ["-cosz"], signal) : "",
   ]);
   const inner = names.split("\0").flatMap((line) => {
     const name = /^160000 \S+ \d\t(.+)$/s.exec(line)?.[1] ?? /^(.+)\/$/s.exec(line)?.[1];
