@@ -3,6 +3,8 @@ import { safeLocalPreviewUrl } from "../../shared/terminal-output/local-preview-
 
 /** Sign-ins of companies and shared drawings have addresses of thousands of characters. */
 export const MAX_ADDRESS_LENGTH = 16_384;
+/** The history leaves out longer ones, and lists of tabs only have their beginning. */
+export const MAX_LISTED_LENGTH = 2048;
 
 /**
  * The normalised address if a tab may show it, which is true for https and for servers on this machine; otherwise

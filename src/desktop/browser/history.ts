@@ -1,11 +1,11 @@
 import { randomUUID } from "node:crypto";
-import { MAX_URL_LENGTH } from "../../host/gateway/url-safety.ts";
 import { MAX_JSON_FILE_BYTES, readJsonResult, writeJson } from "../../host/state/json-file.ts";
 import { writeFailure } from "../../host/state/state-directory.ts";
 import type { BrowserHistoryEntry } from "../../shared/browser/browser-state.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import { cutText } from "../../shared/text/cut-text.ts";
 import { asArray, asNumber, asRecord, asString, str } from "../../shared/text/json-values.ts";
+import { MAX_LISTED_LENGTH } from "./address.ts";
 
 const VERSION = 1;
 const MAX_ENTRIES = 5000;
@@ -161,7 +161,7 @@ function readEntry(value: unknown): BrowserHistoryEntry | null {
 
 function visitedUrl(raw: string): string | null {
   const text = raw.trim();
-  if (text.length > MAX_URL_LENGTH || !URL.canParse(text)) return null;
+  if (text.length > MAX_LISTED_LENGTH || !URL.canParse(text)) return null;
   const { protocol, hostname, username, password, href } = new URL(text);
   const isWeb = protocol === "http:" || protocol === "https:";
   return isWeb && hostname !== "" && username === "" && password === "" ? href : null;

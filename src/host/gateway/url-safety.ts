@@ -1,6 +1,6 @@
 import { defaultBaseUrl } from "../../shared/settings/protocol-constants.ts";
 
-export const MAX_URL_LENGTH = 2048;
+const MAX_URL_LENGTH = 2048;
 
 /** The origins for which a build allows plain HTTP, in the format of the environment variable that replaces them. */
 declare const __VORQ_HTTP_ALLOWED_ORIGINS__: string | undefined;
@@ -9,18 +9,6 @@ declare const __VORQ_HTTP_ALLOWED_ORIGINS__: string | undefined;
  * Checks every address to which credentials or the person are sent: HTTPS anywhere, plain HTTP only to this machine
  * or an allowed origin, and never with a name or password inside.
  */
-export function safeHttpUrl(
-  raw: string,
-  fallback = "",
-  httpAllowedOrigins: readonly string[] = [],
-): URL | null {
-  const text = raw.trim() || fallback;
-  if (text === "" || text.length > MAX_URL_LENGTH || !URL.canParse(text)) return null;
-  const url = new URL(text);
-  return isSafeUrl(url, httpAllowedOrigins) ? url : null;
-}
-
-/** The same for an address of any length. */
 export function isSafeUrl(url: URL, httpAllowedOrigins: readonly string[] = []): boolean {
   if (url.hostname === "" || url.username !== "" || url.password !== "") return false;
   if (url.protocol === "https:") return true;
@@ -28,8 +16,13 @@ export function isSafeUrl(url: URL, httpAllowedOrigins: readonly string[] = []):
   return isLoopbackHostname(url.hostname) || httpAllowedOrigins.includes(url.origin);
 }
 
-export const safeServiceUrl = (raw: string, fallback = ""): URL | null =>
-  safeHttpUrl(raw, fallback, serviceHttpAllowedOrigins());
+/** The address of a service, or of the one that `fallback` names if the text is empty; null if it isn't safe. */
+export function safeServiceUrl(raw: string, fallback = ""): URL | null {
+  const text = raw.trim() || fallback;
+  if (text === "" || text.length > MAX_URL_LENGTH || !URL.canParse(text)) return null;
+  const url = new URL(text);
+  return isSafeUrl(url, serviceHttpAllowedOrigins()) ? url : null;
+}
 
 /** The gateway's address in its normal form. An empty text means the default one. */
 export function safeBaseUrl(raw: string): string | null {

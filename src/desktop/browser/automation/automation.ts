@@ -1,5 +1,4 @@
 import { setTimeout as pause } from "node:timers/promises";
-import { MAX_URL_LENGTH } from "../../../host/gateway/url-safety.ts";
 import type { BrowserHost, BrowserObservation } from "../../../host/tools/browser.ts";
 import type { BrowserAction } from "../../../host/tools/browser-action.ts";
 import { deferred } from "../../../host/waiting/deferred.ts";
@@ -9,7 +8,7 @@ import type {
   BrowserTabSummary,
 } from "../../../shared/browser/browser-state.ts";
 import { cutText } from "../../../shared/text/cut-text.ts";
-import { browserAddress } from "../address.ts";
+import { browserAddress, MAX_LISTED_LENGTH } from "../address.ts";
 import { PageController } from "../page/page-controller.ts";
 import type { BrowserTab, BrowserTabs } from "../tabs/browser-tabs.ts";
 
@@ -402,7 +401,7 @@ export class BrowserAutomation implements BrowserHost {
     const { url, title } = navigation.state;
     const paused = this.#sessions.get(sessionId ?? "")?.isPaused ?? false;
     const { activity = null, viewport = null } = this.#activities.get(id) ?? {};
-    return { id, sessionId, url: cutText(url, MAX_URL_LENGTH), title, paused, activity, viewport };
+    return { id, sessionId, url: cutText(url, MAX_LISTED_LENGTH), title, paused, activity, viewport };
   }
 }
 
