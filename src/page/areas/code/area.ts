@@ -1,7 +1,7 @@
 import { commands, mainArea } from "../../store/area.ts";
 import type { Workbench } from "../../store/workbench.ts";
-import { focusedPane } from "../../ui/keyboard/regions.ts";
-import { closePane, cyclePane, focusPane } from "./close-pane.tsx";
+import { focusedPane, focusPane } from "../../ui/keyboard/regions.ts";
+import { closePane, cyclePane } from "./close-pane.tsx";
 import { Code } from "./code.tsx";
 import { CodeSidebar } from "./sidebar/sidebar.tsx";
 
@@ -14,7 +14,7 @@ export const codeCommands = commands({
     const place = go.place.peek();
     if (place.tab === "agent") projects.stayWith(place.session, sessions.draft());
     go.toNewSession();
-    focusPane(sessions.draft());
+    focusPane(sessions.draft().draftId);
   },
   chooseFolder,
   stepThread,

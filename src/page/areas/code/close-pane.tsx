@@ -1,7 +1,7 @@
 import type { Session } from "../../store/session/session.ts";
 import { useWorkbench, type Workbench } from "../../store/workbench.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
-import { focusConsole } from "../../ui/keyboard/regions.ts";
+import { focusPane } from "../../ui/keyboard/regions.ts";
 import { texts } from "./texts.ts";
 
 export function ClosePane({ session }: { session: Session }) {
@@ -16,7 +16,7 @@ export function closePane({ panes }: Workbench, session: Session): void {
   if (count === 1) return;
   panes.close(session);
   panes.setCount(count - 1);
-  focusPane(panes.focused.peek());
+  focusPane(panes.focused.peek().draftId);
 }
 
 export function cyclePane({ panes }: Workbench, { forward }: { forward: boolean }): void {
@@ -24,11 +24,5 @@ export function cyclePane({ panes }: Workbench, { forward }: { forward: boolean 
   const next = all.at((all.indexOf(panes.focused.peek()) + (forward ? 1 : -1)) % all.length);
   if (!next) return;
   panes.focus(next);
-  focusPane(next);
-}
-
-/** Focuses at once, so that the next key press already arrives there. */
-export function focusPane({ draftId }: Session): void {
-  const pane = document.querySelector(`[data-pane="${CSS.escape(draftId)}"]`);
-  if (pane) focusConsole(pane);
+  focusPane(next.draftId);
 }

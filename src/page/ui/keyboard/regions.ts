@@ -13,6 +13,12 @@ export function focusConsole(within = focusedPane()): boolean {
   return console !== null;
 }
 
+/** Focuses the console of a session's pane at once, so that the next key press already arrives there. */
+export function focusPane(draftId: string): void {
+  const pane = document.querySelector(`[data-pane="${CSS.escape(draftId)}"]`);
+  if (pane) focusConsole(pane);
+}
+
 /** Gives the focus back to an element, or to the text field of the pane to which the person has gone meanwhile. */
 export function returnFocus(element: HTMLElement): void {
   const pane = element.closest("[data-pane]");
