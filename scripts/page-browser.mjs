@@ -63,6 +63,8 @@ export async function openPage(browser, folder, recording, view = {}) {
 /** Serves the built files until the browser closes, and answers their address. */
 async function servePage(browser, folder) {
   const server = createServer(async ({ url, headers }, reply) => {
+    // Browsers ask for it unasked, and would report an error if there is none.
+    if (url === "/favicon.ico") return reply.writeHead(204).end();
     const file = join(folder, new URL(url, `http://${HOST}`).pathname.slice(1) || "index.html");
     const body = await readFile(file).catch(() => null);
     if (body === null) return reply.writeHead(404).end();
