@@ -1,6 +1,9 @@
 export type Language = "pt" | "en";
 
-/** The language of a text, recognized by its most common short words and by its accents. "a", "no" and "café" are words in both. */
+/**
+ * The language of a text, recognized by its most common short words and by its accents. "a" and "no" don't count, since
+ * both languages have them, and neither does the accent of "café".
+ */
 export function languageOf(text: string): Language {
   const english =
     /\b(?:the|an|is|are|my|your|to|of|and|with|for|it|this|you|what|how|why|please|hello|hi|help|add|fix|make|build|change|create|rename|delete|remove|in|on|run|show|list|open|write|tests?)\b/gi;

@@ -24,6 +24,7 @@ const SAVE_AFTER_MS = 300;
 const PREFIX = "draft ";
 const FOLLOW_UPS = "follow-ups";
 const LEFT = new RegExp(`^(${LEFT_BY_ANOTHER}\\d+ )+`);
+
 /** What a request was written for: its place, mode and model, and whatever areas add. */
 export type Choices = Readonly<Record<string, unknown>>;
 
