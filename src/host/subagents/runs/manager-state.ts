@@ -19,10 +19,12 @@ import type {
   SessionRunner,
   SubagentChildPolicy,
 } from "../../runners/session-runner.ts";
+import type { CalmNews } from "../../streams/pace.ts";
 import type { Deferred } from "../../waiting/deferred.ts";
 import type { WorkflowManager } from "../../workflows/workflow-manager.ts";
 import { discoverSubagents } from "../definitions/discovery.ts";
 import { loadAgentInstructions } from "../instruction-files.ts";
+import type { ChildAnswer } from "./life/child-answer.ts";
 import type { WorkTime } from "./life/work-time.ts";
 import { type OwnerTest, subagentOwnerAlive } from "./records/owner-alive.ts";
 import { SubagentRunStore } from "./records/run-store.ts";
@@ -116,13 +118,14 @@ export interface LiveSubagentRun {
   pendingMessages: number;
   /** For workflow steps: returns false once the workflow may not go on. */
   readonly authorized: (() => boolean) | undefined;
-  /** The child's texts, by message. */
-  readonly parts: Map<string, string>;
+  readonly answer: ChildAnswer;
   readonly countedParts: Set<string>;
   /** By the id under which the parent shows them. */
   readonly interactions: Map<string, ChildInteraction>;
   settled: boolean;
-  /** Changes that could not be stored yet. */
+  /** Tells of the child's steps, of which a model may make thousands at once. */
+  readonly steps: CalmNews;
+  /** Changes that are not stored yet. */
   unstored: Partial<SubagentRun> | undefined;
   harness: SubagentRunner | undefined;
   /** Set once the child is being ended; settles when its process has been killed. */

@@ -3,7 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
 import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
-import { keepPart } from "./life/child-answer.ts";
+import { ChildAnswer } from "./life/child-answer.ts";
 import type { SubagentDeliveryReceipt } from "./manager-state.ts";
 import { SubagentRunStore } from "./records/run-store.ts";
 import { role, ScriptedSubagents } from "./scripted-subagents.fixture.ts";
@@ -341,9 +341,10 @@ test("what a parent had begun works on for it under its new id; what came later 
 });
 
 test("of a long answer the end is kept", () => {
-  const parts = new Map([["a", "x".repeat(100_000)]]);
-  keepPart(parts, "b", "y".repeat(130_000));
-  expect([...parts].map(([id, text]) => [id, text.length])).toEqual([["b", 128_000]]);
+  const answer = new ChildAnswer();
+  answer.keep("a", "x".repeat(100_000));
+  answer.grow("b", "y".repeat(130_000));
+  expect(answer.texts).toEqual(["y".repeat(128_000)]);
 });
 
 test("a subagent that talks much while it works still tells its parent the conclusion", async () => {
@@ -360,6 +361,8 @@ test("a subagent that talks much while it works still tells its parent the concl
   for (let step = 0; step < 30; step++) {
     child.tell({ type: "assistant-message", text: `${step} ${"x".repeat(1000)}`, partId: `${step}` });
   }
+  // Each time it is told, its record is written too.
+  expect(statuses().length).toBeLessThan(10);
   child.answer("The price is wrong in shop.ts.");
   await manager.drain();
   expect(told).toMatch(/\n\n0 x[\s\S]+truncated[\s\S]+The price is wrong in shop\.ts\.$/);

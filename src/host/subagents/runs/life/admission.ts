@@ -4,6 +4,7 @@ import { SUBAGENT_TOOL_IDS } from "../../../../shared/prompts/subagent-names.ts"
 import type { SubagentInfo } from "../../../../shared/subagents/subagent-definition.ts";
 import type { SubagentRun, SubagentRunPolicy } from "../../../../shared/subagents/subagent-run.ts";
 import { childToolPolicy, READ_ONLY_TOOLS } from "../../../harness/child/command/tool-policy.ts";
+import { CalmNews } from "../../../streams/pace.ts";
 import type { SubagentRunRequest } from "../../../tools/delegation/subagents.ts";
 import { deferred } from "../../../waiting/deferred.ts";
 import type { LiveSubagentRun, ManagerState, SubagentParent, WorkflowChild } from "../manager-state.ts";
@@ -13,9 +14,10 @@ import {
   continuationParent,
   ensureAvailable,
 } from "../parent-turns.ts";
+import { ChildAnswer } from "./child-answer.ts";
 import { hostScheduler } from "./child-scheduler.ts";
 import { executeRun } from "./execution.ts";
-import { dispatchUnauthorized, publishRun } from "./run-end.ts";
+import { dispatchUnauthorized, publishRun, tellSteps } from "./run-end.ts";
 import { cancelRun, watchOwnership } from "./stopping.ts";
 
 const MAX_ASSIGNMENT = 128_000;
@@ -56,7 +58,7 @@ export async function enqueueRun(
   signal?: AbortSignal,
   authorized?: () => boolean,
 ): Promise<SubagentRun> {
-  const live = newLiveRun(run, parent, authorized);
+  const live = newLiveRun(manager, run, parent, authorized);
   manager.live.set(run.id, live);
   watchOwnership(manager);
   followSignal(manager, live, signal);
@@ -190,11 +192,12 @@ function policyFor(parent: SubagentParent, definition: SubagentInfo): SubagentRu
 }
 
 function newLiveRun(
+  manager: ManagerState,
   run: SubagentRun,
   parent: SubagentParent,
   authorized: (() => boolean) | undefined,
 ): LiveSubagentRun {
-  return {
+  const live: LiveSubagentRun = {
     run,
     parent,
     done: deferred(),
@@ -203,16 +206,18 @@ function newLiveRun(
     messages: Promise.resolve(),
     pendingMessages: 0,
     authorized,
-    parts: new Map(),
+    answer: new ChildAnswer(),
     countedParts: new Set(),
     interactions: new Map(),
     settled: false,
+    steps: new CalmNews(() => tellSteps(manager, live)),
     unstored: undefined,
     harness: undefined,
     gone: undefined,
     time: undefined,
     finalResponse: undefined,
   };
+  return live;
 }
 
 /** Cancels the run when the signal of the call that started it is aborted. */

@@ -7,16 +7,30 @@ const BEGINNING = 4000;
 /** The end of a text, up to the length that is kept. */
 export const lastOf = (text: string) => (text.length > MAX_ANSWER ? text.slice(-MAX_ANSWER) : text);
 
-/** Stores one part of the child's answer, and drops older parts to make room. */
-export function keepPart(parts: Map<string, string>, id: string, text: string): void {
-  parts.set(id, lastOf(text));
-  let size = 0;
-  for (const part of parts.values()) size += part.length;
-  for (const [other, part] of parts) {
-    if (size <= MAX_ANSWER) return;
-    if (other === id) continue;
-    parts.delete(other);
-    size -= part.length;
+/** What a child says, by message. */
+export class ChildAnswer {
+  readonly #parts = new Map<string, string>();
+  #size = 0;
+
+  get texts(): string[] {
+    return [...this.#parts.values()];
+  }
+
+  grow(id: string, text: string): void {
+    this.keep(id, (this.#parts.get(id) ?? "") + text);
+  }
+
+  /** Stores one part, and drops older parts to make room. */
+  keep(id: string, text: string): void {
+    const kept = lastOf(text);
+    this.#size += kept.length - (this.#parts.get(id)?.length ?? 0);
+    this.#parts.set(id, kept);
+    for (const [other, part] of this.#parts) {
+      if (this.#size <= MAX_ANSWER) return;
+      if (other === id) continue;
+      this.#parts.delete(other);
+      this.#size -= part.length;
+    }
   }
 }
 

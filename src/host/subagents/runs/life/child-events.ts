@@ -4,9 +4,8 @@ import type { AgentEvent } from "../../../../shared/protocol/agent-events.ts";
 import { boundedUtf8Size } from "../../../../shared/text/utf8-size.ts";
 import type { ChildInteraction, LiveSubagentRun, ManagerState } from "../manager-state.ts";
 import { withChildUsage } from "../run-queries.ts";
-import { keepPart } from "./child-answer.ts";
 import { hostScheduler } from "./child-scheduler.ts";
-import { finishRun, noteProgress, publishRun } from "./run-end.ts";
+import { finishRun, noteProgress } from "./run-end.ts";
 
 const MAX_STEP_RESULT_BYTES = 262_144;
 const ANSWER = "answer";
@@ -17,10 +16,10 @@ export function receiveEvent(manager: ManagerState, live: LiveSubagentRun, event
   const { run } = live;
   switch (event.type) {
     case "assistant-delta":
-      keepPart(live.parts, event.partId, (live.parts.get(event.partId) ?? "") + event.text);
+      live.answer.grow(event.partId, event.text);
       return;
     case "assistant-message":
-      receiveMessage(manager, live, event.partId ?? ANSWER, event.text);
+      receiveMessage(live, event.partId ?? ANSWER, event.text);
       return;
     case "usage":
     case "usage-snapshot":
@@ -45,21 +44,23 @@ export function receiveEvent(manager: ManagerState, live: LiveSubagentRun, event
       return;
     case "tool-start":
     case "tool-end":
-      // This makes pages that show the run read its conversation again.
-      publishRun(manager, run);
+      live.steps.tell();
       return;
   }
 }
 
-function receiveMessage(manager: ManagerState, live: LiveSubagentRun, part: string, text: string): void {
-  keepPart(live.parts, part, text);
+function receiveMessage(live: LiveSubagentRun, part: string, text: string): void {
+  live.answer.keep(part, text);
   if (live.run.workflow) {
     const tooLarge = boundedUtf8Size(text, MAX_STEP_RESULT_BYTES) === null;
     live.finalResponse = { text: tooLarge ? "" : text, tooLarge };
   }
   if (live.countedParts.has(part)) return;
   live.countedParts.add(part);
-  noteProgress(manager, live, { turnCount: live.run.turnCount + 1 });
+  const change = { turnCount: live.run.turnCount + 1 };
+  live.run = { ...live.run, ...change };
+  live.unstored = { ...live.unstored, ...change };
+  live.steps.tell();
 }
 
 function receiveUsage(

@@ -52,6 +52,13 @@ export function noteProgress(
   }
 }
 
+/** Tells how far the child is. This makes pages that show the run read its conversation again. */
+export function tellSteps(manager: ManagerState, live: LiveSubagentRun): void {
+  if (live.settled) return;
+  if (live.unstored) noteProgress(manager, live, {});
+  else publishRun(manager, live.run);
+}
+
 /** Ends the run for whatever reason. Only the first call has an effect. */
 export function finishRun(
   manager: ManagerState,
@@ -61,6 +68,7 @@ export function finishRun(
 ): void {
   if (live.settled) return;
   live.settled = true;
+  live.steps.end();
   live.ready.resolve();
   live.time?.pause();
   recordEnd(manager, live, outcome, message);
@@ -149,7 +157,7 @@ function recordEnd(
     changeRun(manager, live, {
       status,
       finishedAt,
-      result: lastOf([...live.parts.values()].join("\n\n")),
+      result: lastOf(live.answer.texts.join("\n\n")),
       ...(step && "result" in step && { structuredResult: step.result }),
       ...(error !== undefined && { error }),
       ...((isDropped || isAwaited) && { delivery: { ...run.delivery, state: "suppressed" } }),
@@ -173,7 +181,7 @@ function stepOutcome(live: LiveSubagentRun): { result: WorkflowStepResult } | { 
   if (live.finalResponse?.tooLarge) {
     return { error: t("O resultado da etapa excede 256 KiB.", "The step result exceeds 256 KiB.") };
   }
-  const answer = objectIn(live.finalResponse?.text ?? [...live.parts.values()].at(-1) ?? "");
+  const answer = objectIn(live.finalResponse?.text ?? live.answer.texts.at(-1) ?? "");
   if (answer === undefined) {
     return {
       error: t(
