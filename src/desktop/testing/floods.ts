@@ -1,6 +1,6 @@
 import { type ChildProcess, spawn } from "node:child_process";
 import { once } from "node:events";
-import { chmodSync, mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import { chmodSync, mkdirSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { askAccountService } from "../../host/account/account-service.ts";
@@ -28,6 +28,7 @@ import { chat } from "../chat/chat.ts";
 import { askAgent, streamAgentEvents } from "../cloud/agent-client.ts";
 import { completeText } from "../completions/ask-model.ts";
 import { createRemoteTransport } from "../remote/connection/transport.ts";
+import { workedMs } from "./worked-time.ts";
 
 /**
  * What a hostile or broken peer sends: endless messages, huge ones full of values, one that breaks off, or slow
@@ -208,15 +209,6 @@ export const DOORS: Readonly<Record<string, (source: Source) => unknown>> = {
     ).finally(() => delete process.env.VORQ_HARNESS_BIN);
   },
 };
-
-/** How long this thread has worked. Where the system doesn't say it, the time that passes has to do. */
-function workedMs(): number {
-  try {
-    return Number.parseFloat(readFileSync("/proc/thread-self/schedstat", "utf8")) / 1e6 || performance.now();
-  } catch {
-    return performance.now();
-  }
-}
 
 /**
  * Pours a flood into some doors until a while after all have been reached, and answers the longest time in

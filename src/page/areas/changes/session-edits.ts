@@ -20,7 +20,9 @@ export function editedFiles(
       const path = detail?.path && repositoryPath(detail.path, session.folder.value, place);
       if (!detail || !path) continue;
       const { before, after } = detail;
-      files.set(path, [...(files.get(path) ?? []), { kind: "fragment", before, after }]);
+      const steps = files.get(path) ?? [];
+      steps.push({ kind: "fragment", before, after });
+      files.set(path, steps);
     }
   }
   return files;

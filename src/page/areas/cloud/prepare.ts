@@ -1,8 +1,9 @@
 import { batch, signal } from "@preact/signals";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { firstModel } from "../../store/account/models.ts";
+import { growingList } from "../../store/session/growing.ts";
 import type { Session } from "../../store/session/session.ts";
-import type { ChoreItem } from "../../store/session/turn.ts";
+import type { ChoreItem, Item } from "../../store/session/turn.ts";
 import type { Workbench } from "../../store/workbench.ts";
 import { cloudAccount, cloudChoice, granted } from "./state.ts";
 import { texts } from "./texts.ts";
@@ -33,7 +34,7 @@ export async function prepareCloud(
   const steps = [creation, ...clones.map(({ step }) => step), setup].filter((step) => step !== undefined);
   if (steps.length === 0) return;
   const begin = chore(texts.agentBegins);
-  const items = session.turns.peek().at(-1)?.items ?? signal([]);
+  const items = session.turns.peek().at(-1)?.items ?? growingList<Item>();
   items.value = [...items.peek(), ...steps, begin];
 
   if (creation) await carryOut(creation, () => computerFor(workbench, session));

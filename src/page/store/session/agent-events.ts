@@ -2,19 +2,13 @@ import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import { noteOfEvent } from "../../../shared/timeline/note-of-event.ts";
 import { askedTool, closeCard, openCard } from "./cards.ts";
-import { arrive, findItem, findTool, finishText, lastTurn, note } from "./items.ts";
+import { arrive, finishText, lastTurn, note, sameness, takeAnswer } from "./items.ts";
 import type { Session } from "./session.ts";
-import {
-  type Item,
-  isText,
-  newRun,
-  newText,
-  newTool,
-  startedRun,
-  type TextItem,
-  type ToolItem,
-} from "./turn.ts";
+import { namesOf, newRun, newText, newTool, type TextItem, type ToolItem } from "./turn.ts";
 import { beginRun, endAnswer, endRun } from "./turn-run.ts";
+
+/** A command tells one address, or a few if it starts several servers. */
+const MOST_PREVIEWS = 50;
 
 /** Applies an event of the agent to the session, and changes only what the event is about. */
 export function applyAgentEvent(session: Session, event: AgentEvent, now: number): void {
@@ -36,22 +30,23 @@ export function applyAgentEvent(session: Session, event: AgentEvent, now: number
       wholeText(session, "thought", event.partId, event.text, now);
       break;
     case "answered":
-      endAnswer(lastTurn(session));
+      endAnswer(session);
       break;
     case "tool-start":
       startTool(session, event, now);
       break;
     case "tool-end": {
-      const tool = findTool(session, event.callId) ?? startTool(session, { ...event, args: {} }, now);
+      const tool = startTool(session, { ...event, args: {} }, now);
       const { output, isError, detail, app } = event;
       tool.endedAt = now;
       if (event.refused) tool.isRefused.value = true;
-      tool.result.value = { output, isError, ...(detail && { detail }), ...(app && { app }) };
+      takeAnswer(session, tool, { output, isError, ...(detail && { detail }), ...(app && { app }) });
       break;
     }
     case "preview-url": {
-      const command = findTool(session, event.callId);
-      if (command) command.previews.value = [...new Set([...command.previews.peek(), event.url])];
+      const command = session.shown.calls.get(event.callId);
+      const previews = new Set([...(command?.previews.peek() ?? []), event.url]);
+      if (command) command.previews.value = [...previews].slice(-MOST_PREVIEWS);
       break;
     }
     case "plan":
@@ -128,8 +123,7 @@ function wholeText(
     if (known.kind !== kind) {
       // Some servers only tell at their end that a model's words were thoughts.
       known.kind = kind;
-      const { items } = lastTurn(session);
-      items.value = [...items.peek()];
+      lastTurn(session).items.renew();
     }
     finishText(known, now);
   } else {
@@ -142,19 +136,9 @@ function wholeText(
 
 /** Removes an item whose event arrived after the history that already contains it. */
 function dropIfRead(session: Session, item: TextItem): void {
-  const live = new Set(session.parts.values());
-  const turn = lastTurn(session);
-  const items = turn.items.peek();
-  // The agent may say the same in a later run, such as about the next subagent's result.
-  const ofThisRun = items.slice(items.findLastIndex((other) => isText(other) && other.isFinal) + 1);
-  const isRead = ofThisRun.some(
-    (other) =>
-      isText(other) &&
-      !live.has(other) &&
-      other.kind === item.kind &&
-      other.text.peek().trim() === item.text.peek().trim(),
-  );
-  if (isRead) turn.items.value = items.filter((other) => other !== item);
+  if (!session.shown.texts.has(sameness(item))) return;
+  const { items } = lastTurn(session);
+  items.value = items.peek().filter((other) => other !== item);
 }
 
 function startTool(
@@ -162,7 +146,7 @@ function startTool(
   call: { callId: string; name: string; args: Record<string, unknown> },
   now: number,
 ): ToolItem {
-  const known = findTool(session, call.callId);
+  const known = session.shown.calls.get(call.callId);
   if (known) return known;
   const tool = newTool(call);
   tool.startedAt = now;
@@ -182,11 +166,10 @@ function compaction(session: Session, event: AgentEvent & { type: "compaction" }
 }
 
 function showRun(session: Session, run: SubagentRun): void {
-  session.runs.value = new Map(session.runs.peek()).set(run.id, run);
+  session.runs.add(run);
   // The step of the workflow shows this run.
   if (run.workflow) return;
-  const isShown = (item: Item) => (item.kind === "run" ? item.runId === run.id : startedRun(item, run));
-  if (!findItem(session, isShown)) arrive(session, newRun(run.id));
+  if (!namesOf(run).some((name) => session.shown.runs.has(name))) arrive(session, newRun(run.id));
 }
 
 function totalOf(session: Session) {

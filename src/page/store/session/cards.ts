@@ -1,7 +1,6 @@
 import { callAskedFor } from "../../../shared/activity-texts/tool-texts.ts";
 import type { PermissionRequest } from "../../../shared/interactions/interaction-requests.ts";
 import type { SessionTimeline } from "../../../shared/protocol/agent-events.ts";
-import { findTool } from "./items.ts";
 import type { Card, Session } from "./session.ts";
 import type { ToolItem, Turn } from "./turn.ts";
 
@@ -34,7 +33,7 @@ export function toolOf(
   request: PermissionRequest,
   turns: readonly Turn[] = session.turns.peek(),
 ): ToolItem | undefined {
-  if (request.call?.callID) return findTool(session, request.call.callID);
+  if (request.call?.callID) return session.shown.calls.get(request.call.callID);
   const items = turns.flatMap((turn) => turn.items.peek());
   const waiting = items.filter((item) => item.kind === "tool" && item.result.peek() === null);
   return callAskedFor(waiting as ToolItem[], request);

@@ -14,9 +14,10 @@ import type { Host } from "../../host/bridge.ts";
 import { requestOf, writingOf } from "../writing/references.ts";
 import { isWithin, joinWritings, NOTHING_WRITTEN } from "../writing/writing.ts";
 import { showCards } from "./cards.ts";
+import { noteAllShown } from "./items.ts";
 import { joinHistory } from "./join-history.ts";
 import { type Card, nextTurnIndex, type Session, takeOut } from "./session.ts";
-import { newRun, startedRun, type Turn, turnsOf } from "./turn.ts";
+import { namesOf, newRun, type Turn, turnsOf } from "./turn.ts";
 import { beginRun, showRequest } from "./turn-run.ts";
 
 /** A text is stored so much later than it was written, at most. */
@@ -156,7 +157,8 @@ function showHistory(
   if (timeline.usage) session.usage.value = timeline.usage;
   showCards(session, timeline, cardsBefore);
   // Runs of a workflow are shown in its step.
-  for (const run of timeline.runs ?? []) if (!run.workflow) placeRun(session.turns.peek(), run);
+  noteAllShown(session);
+  for (const run of timeline.runs ?? []) if (!run.workflow) placeRun(session, run);
 }
 
 /** Shows messages that another window, or the page before, has sent into the running turn, as that page did. */
@@ -194,11 +196,10 @@ function takeOutSent(session: Session): void {
  * Shows a subagent's run without a tool call at the start of its turn: subagents named in a request work before the
  * agent gets it. If the agent never got the request, the run is at the end of the turn before.
  */
-function placeRun(turns: readonly Turn[], run: SubagentRun): void {
-  const isShown = turns.some((turn) =>
-    turn.items.peek().some((item) => (item.kind === "run" ? item.runId === run.id : startedRun(item, run))),
-  );
-  if (isShown) return;
+function placeRun(session: Session, run: SubagentRun): void {
+  const { shown } = session;
+  const turns = session.turns.peek();
+  if (namesOf(run).some((name) => shown.runs.has(name))) return;
   const { definition, createdAt } = run;
   const isNamed = ({ request }: Turn) =>
     (request?.at ?? 0) > createdAt &&
@@ -206,7 +207,8 @@ function placeRun(turns: readonly Turn[], run: SubagentRun): void {
   const own = turns.find(isNamed);
   if (own) own.items.value = [newRun(run.id), ...own.items.peek()];
   const before = own ? undefined : turns.findLast(({ request }) => (request?.at ?? 0) <= createdAt);
-  if (before) before.items.value = [...before.items.peek(), newRun(run.id)];
+  before?.items.add(newRun(run.id));
+  if (own || before) shown.runs.add(run.id);
 }
 
 /** The last plan of a turn; it only applies to that turn's request. */

@@ -1,11 +1,62 @@
 import type { TimelineNote } from "../../../shared/timeline/timeline-item.ts";
 import type { Session } from "./session.ts";
-import { type Item, newNote, newTurn, type TextItem, type ToolItem, type Turn } from "./turn.ts";
+import {
+  type Item,
+  isText,
+  newNote,
+  newTurn,
+  runToldBy,
+  type TextItem,
+  type ToolItem,
+  type ToolResult,
+  type Turn,
+} from "./turn.ts";
+
+/** What a conversation shows, so that an event need not be compared with all of it. */
+export interface Shown {
+  /** The newest tool call with each id. Earlier turns count too: a new request may arrive while a tool still runs. */
+  readonly calls: Map<string, ToolItem>;
+  /** The runs of subagents that have a step, by one of their `namesOf`. */
+  readonly runs: Set<string>;
+  /**
+   * The last turn's texts that only its history has told so far, by `sameness`: an event may still be on its way. What
+   * stands before a final answer is over.
+   */
+  readonly texts: Set<unknown>;
+}
+
+export const nothingShown = (): Shown => ({ calls: new Map(), runs: new Set(), texts: new Set() });
 
 export function arrive(session: Session, item: Item): void {
-  const turn = lastTurn(session);
-  turn.items.value = [...turn.items.peek(), item];
+  lastTurn(session).items.add(item);
+  noteShown(session, item);
   if (session.status.peek() === "running") session.arrived.push({ item });
+}
+
+function noteShown({ shown }: Session, item: Item): void {
+  if (item.kind === "tool") shown.calls.set(item.callId, item);
+  const run = runToldBy(item);
+  if (run !== undefined) shown.runs.add(run);
+}
+
+/** Takes a call's answer. Before it, the call only told the task of the run that it had started. */
+export function takeAnswer(session: Session, call: ToolItem, result: ToolResult): void {
+  const run = runToldBy(call);
+  if (run !== undefined) session.shown.runs.delete(run);
+  call.result.value = result;
+  noteShown(session, call);
+}
+
+/** Notes a whole conversation, after its history was read. */
+export function noteAllShown(session: Session): void {
+  const { parts, shown, turns } = session;
+  for (const noted of Object.values(shown)) noted.clear();
+  for (const turn of turns.peek()) for (const item of turn.items.peek()) noteShown(session, item);
+  const items = turns.peek().at(-1)?.items.peek() ?? [];
+  // The agent may say the same in a later run, such as about the next subagent's result.
+  const ofThisRun = items.slice(items.findLastIndex((item) => isText(item) && item.isFinal) + 1);
+  const live = new Set<Item>(parts.values());
+  for (const item of ofThisRun) if (isText(item) && !live.has(item)) shown.texts.add(sameness(item));
 }
 
 export function note(session: Session, content: TimelineNote): void {
@@ -20,21 +71,11 @@ export function lastTurn(session: Session): Turn {
   return first;
 }
 
-export function findTool(session: Session, callId: string): ToolItem | undefined {
-  const found = findItem(session, (item) => item.kind === "tool" && item.callId === callId);
-  return found?.kind === "tool" ? found : undefined;
-}
-
-/**
- * The newest matching item. Earlier turns are searched too, since a new request may arrive while a tool still runs.
- */
-export function findItem(session: Session, matches: (item: Item) => boolean): Item | undefined {
-  const turns = session.turns.peek();
-  for (let index = turns.length - 1; index >= 0; index--) {
-    const found = turns[index]?.items.peek().findLast(matches);
-    if (found) return found;
-  }
-  return undefined;
+/** Equal for two items if one comes from an event and the other is what the history has of it. */
+export function sameness(item: Item): unknown {
+  if (item.kind === "note") return `note ${JSON.stringify(item.note)}`;
+  if (isText(item)) return `${item.kind} ${item.text.peek().trim()}`;
+  return item.kind === "tool" && item.callId !== "" ? `tool ${item.callId}` : item;
 }
 
 export function finishText(item: TextItem, now: number): void {

@@ -1,4 +1,5 @@
-import type { Item, ToolItem, Turn } from "./turn.ts";
+import { sameness } from "./items.ts";
+import type { Item, Turn } from "./turn.ts";
 import { isText, newTurn } from "./turn.ts";
 
 /** Turns and items added by events since the running turn began, in their order. */
@@ -35,8 +36,7 @@ export function joinHistory(
 
 function append(turns: Turn[], item: Item): void {
   if (turns.length === 0) turns.push(newTurn(null));
-  const last = turns.at(-1);
-  if (last) last.items.value = [...last.items.peek(), item];
+  turns.at(-1)?.items.add(item);
 }
 
 function notInHistory(read: readonly Turn[], arrived: readonly Arrival[]): Arrival[] {
@@ -45,25 +45,29 @@ function notInHistory(read: readonly Turn[], arrived: readonly Arrival[]): Arriv
   const settled = arrived.findLastIndex(
     (arrival) => "turn" in arrival && (arrival.turn.request?.turnIndex ?? -1) <= lastIndex,
   );
-  const known = read.at(-1)?.items.peek() ?? [];
+  const known = new Set(read.at(-1)?.items.peek().map(sameness));
   return arrived.slice(settled + 1).filter((arrival) => {
     if ("turn" in arrival) return true;
     const { item } = arrival;
-    return (isText(item) && item.growing.peek()) || !known.some((other) => isSame(item, other));
+    return (isText(item) && item.growing.peek()) || !known.has(sameness(item));
   });
 }
 
 /** Uses the existing object for each item that was read; notes keep their place in between. */
 function joinItems(shown: readonly Item[], read: readonly Item[]): readonly Item[] {
+  const isRead = new Set(read.map(sameness));
+  const places = placesOf(shown);
   const joined: Item[] = [];
   let next = 0;
   const passNotes = (end: number) => {
     for (const item of shown.slice(next, end))
-      if (!isInHistory(item) && !read.some((other) => isSame(item, other))) joined.push(item);
+      if (!isInHistory(item) && !isRead.has(sameness(item))) joined.push(item);
     next = end;
   };
   for (const item of read) {
-    const match = indexFrom(shown, next, (candidate) => isSame(candidate, item));
+    const alike = places.get(sameness(item)) ?? [];
+    while ((alike.at(-1) ?? next) < next) alike.pop();
+    const match = alike.pop() ?? -1;
     const known = shown[match];
     if (!known) {
       joined.push(item);
@@ -83,32 +87,16 @@ function joinItems(shown: readonly Item[], read: readonly Item[]): readonly Item
   return unchanged ? shown : joined;
 }
 
-function indexFrom(items: readonly Item[], start: number, matches: (item: Item) => boolean): number {
-  for (let index = start; index < items.length; index++) {
-    const item = items[index];
-    if (item && matches(item)) return index;
+/** The places of items that are the same, the first at the end. */
+function placesOf(items: readonly Item[]): Map<unknown, number[]> {
+  const places = new Map<unknown, number[]>();
+  for (let place = items.length - 1; place >= 0; place--) {
+    const name = sameness(items[place] as Item);
+    const alike = places.get(name);
+    if (alike) alike.push(place);
+    else places.set(name, [place]);
   }
-  return -1;
+  return places;
 }
 
 const isInHistory = (item: Item) => item.kind === "tool" || (isText(item) && !item.synthetic);
-
-function isSame(shown: Item, read: Item): boolean {
-  if (shown.kind === "note" && read.kind === "note") {
-    return JSON.stringify(shown.note) === JSON.stringify(read.note);
-  }
-  return shown === read || isSameText(shown, read) || (read.kind === "tool" && isSameTool(read, shown));
-}
-
-function isSameTool(tool: ToolItem, other: Item): boolean {
-  return other.kind === "tool" && other.callId !== "" && other.callId === tool.callId;
-}
-
-function isSameText(item: Item, other: Item): boolean {
-  return (
-    isText(item) &&
-    isText(other) &&
-    item.kind === other.kind &&
-    item.text.peek().trim() === other.text.peek().trim()
-  );
-}

@@ -203,6 +203,22 @@ test("the agent may say the same about each subagent's result", async () => {
   expect(shown(session)).toEqual([["First", ...said, ...said]]);
 });
 
+test("the agent may answer the next request in the same words", async () => {
+  const { conversation, sessions, send } = openWorkbench({
+    "sessions/timeline": { entries: [user(0, "First"), answer("Done.")] },
+    "agent/start": { sessionId: "s1" },
+  });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  write(session, "Second");
+  await conversation.send(session);
+  await send("s1", running, { type: "assistant-message", partId: "p", text: "Done." });
+  expect(shown(session)).toEqual([
+    ["First", "answer: Done."],
+    ["Second", "answer: Done."],
+  ]);
+});
+
 test("an answer stays one when the result of a subagent reaches the running agent", async () => {
   const { sessions, send } = openWorkbench({ "sessions/timeline": { entries: [user(0, "First")] } });
   const session = sessions.open("s1");

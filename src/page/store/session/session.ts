@@ -15,6 +15,8 @@ import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
 import type { PlanStep } from "../../../shared/todo-plan/todo-plan.ts";
 import type { Choices } from "../kept/kept-drafts.ts";
 import { hasContent, joinWritings, NOTHING_WRITTEN, type Writing } from "../writing/writing.ts";
+import { Growing } from "./growing.ts";
+import { nothingShown, type Shown } from "./items.ts";
 import type { Arrival } from "./join-history.ts";
 import type { Item, TextItem, Turn } from "./turn.ts";
 
@@ -66,7 +68,7 @@ export interface Session {
   readonly plan: Signal<readonly PlanStep[]>;
   readonly usage: Signal<TokenUsage | null>;
   /** Runs of subagents by id. */
-  readonly runs: Signal<ReadonlyMap<string, SubagentRun>>;
+  readonly runs: Growing<ReadonlyMap<string, SubagentRun>, SubagentRun>;
   readonly marks: Signal<readonly Chapter[]>;
   /** Why the last action failed, if no turn shows it. */
   readonly problem: Signal<string | null>;
@@ -118,7 +120,11 @@ export interface Session {
   arrived: Arrival[];
   /** Texts that are still growing, by part id. */
   readonly parts: Map<string, TextItem>;
+  readonly shown: Shown;
 }
+
+const byId = (runs: Iterable<SubagentRun>): ReadonlyMap<string, SubagentRun> =>
+  new Map(Array.from(runs, (run) => [run.id, run]));
 
 export function newSession(draftId: string, id: string | null, folder: string): Session {
   return {
@@ -135,7 +141,7 @@ export function newSession(draftId: string, id: string | null, folder: string): 
     cards: signal([]),
     plan: signal([]),
     usage: signal(null),
-    runs: signal(new Map()),
+    runs: new Growing(byId([]), (all, told) => byId([...all.values(), ...told])),
     marks: signal([]),
     problem: signal(null),
     atEnd: signal(true),
@@ -154,6 +160,7 @@ export function newSession(draftId: string, id: string | null, folder: string): 
     choices: signal({}),
     arrived: [],
     parts: new Map(),
+    shown: nothingShown(),
   };
 }
 

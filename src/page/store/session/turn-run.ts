@@ -1,7 +1,7 @@
 import type { TurnStatus } from "../../../shared/protocol/agent-events.ts";
 import { finishText, lastTurn, note } from "./items.ts";
 import type { Session } from "./session.ts";
-import { isText, newTurn, type Turn, type TurnRequest } from "./turn.ts";
+import { newTurn, type Turn, type TurnRequest } from "./turn.ts";
 
 /** Shows the person's request at once; the host does not send it back. */
 export function showRequest(session: Session, request: TurnRequest, now: number): Turn {
@@ -13,6 +13,7 @@ export function showRequest(session: Session, request: TurnRequest, now: number)
     turn.running.value = true;
   }
   session.turns.value = [...session.turns.peek(), turn];
+  session.shown.texts.clear();
   session.arrived.push({ turn });
   return turn;
 }
@@ -43,9 +44,9 @@ export function endRun(session: Session, status: Exclude<TurnStatus, "running">,
   const last = turns.at(-1);
   if (last && status === "cancelled") note(session, { type: "cancelled" });
   if (last && status === "error") noteFailure(session, last);
-  if (last) endAnswer(last);
+  if (last) endAnswer(session, last);
+  for (const text of session.parts.values()) finishText(text, now);
   for (const running of turns) {
-    for (const item of running.items.peek()) if (isText(item)) finishText(item, now);
     running.running.value = false;
     running.endedAt ??= now;
   }
@@ -54,9 +55,11 @@ export function endRun(session: Session, status: Exclude<TurnStatus, "running">,
 }
 
 /** The last text was the answer: a subagent's result may let the agent go on, and its new text follows below. */
-export function endAnswer(turn: Turn): void {
+export function endAnswer(session: Session, turn = lastTurn(session)): void {
   const told = turn.items.peek().findLast((item) => item.kind === "answer");
-  if (told?.kind === "answer") told.isFinal = true;
+  if (told?.kind !== "answer") return;
+  told.isFinal = true;
+  session.shown.texts.clear();
 }
 
 /** An error right before the end is the reason for the end. */

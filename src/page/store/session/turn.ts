@@ -11,6 +11,7 @@ import type {
   ToolDiffDetail,
   UserTimelineItem,
 } from "../../../shared/timeline/timeline-item.ts";
+import { type GrowingList, growingList } from "./growing.ts";
 
 /** The person's request. */
 export interface TurnRequest {
@@ -24,7 +25,7 @@ export interface TurnRequest {
 /** A request with everything that followed. Items before the first request are in a turn without one. */
 export interface Turn {
   readonly request: TurnRequest | null;
-  readonly items: Signal<readonly Item[]>;
+  readonly items: GrowingList<Item>;
   readonly running: Signal<boolean>;
   /** Unknown for turns that were cut off, and for those of other places. */
   startedAt?: number;
@@ -108,7 +109,7 @@ export interface NoteItem {
 export function newTurn(request: TurnRequest | null, items: readonly Item[] = []): Turn {
   return {
     request,
-    items: signal(items),
+    items: growingList(items),
     running: signal(false),
     open: signal(undefined),
     isUndone: signal(false),
@@ -194,13 +195,20 @@ function resultOf({ output, isLeftOut, isError, detail, app }: TimelineTool): To
 export const delegates = (item: Item) =>
   item.kind === "tool" && (item.name === "subagent_run" || item.name === "subagent_resume");
 
-/** Whether this call started the run, or may have: before its answer, a call does not contain the run's id. */
-export function startedRun(item: Item, run: SubagentRun): boolean {
-  if (item.kind !== "tool" || !delegates(item)) return false;
+/** What an item tells of the run that it shows: the run's id, or only its task if the call has no answer yet. */
+export function runToldBy(item: Item): string | undefined {
+  if (item.kind === "run") return item.runId;
+  if (item.kind !== "tool" || !delegates(item)) return undefined;
   const { name, args, result } = item;
-  if (result.value) return /^\{"runId":"([^"]+)/.exec(result.value.output)?.[1] === run.id;
-  if (name === "subagent_resume") {
-    return args.runId === run.continuation?.previousRunId && str(args.message).trim() === run.assignment;
-  }
-  return args.agent === run.definition.name && str(args.assignment).trim() === run.assignment;
+  if (result.value) return /^\{"runId":"([^"]+)/.exec(result.value.output)?.[1];
+  return name === "subagent_resume" ? task(args.runId, args.message) : task(args.agent, args.assignment);
 }
+
+/** All that an item may tell of this run. */
+export const namesOf = ({ id, definition, assignment, continuation }: SubagentRun): readonly string[] => [
+  id,
+  task(definition.name, assignment),
+  ...(continuation ? [task(continuation.previousRunId, assignment)] : []),
+];
+
+const task = (who: unknown, what: unknown) => `${str(who)}\n${str(what).trim()}`;
