@@ -1,4 +1,5 @@
 import { expect, test } from "vitest";
+import { AgentActivityCenter } from "../desktop/activity/activity-center.ts";
 import { SessionProgress } from "../desktop/remote/sessions/session-progress.ts";
 import { workedMs } from "../desktop/testing/worked-time.ts";
 import { ResponsesStream } from "../host/harness/gateway-shim/responses-stream.ts";
@@ -53,6 +54,7 @@ const LISTENERS: Record<string, () => Listener> = {
   ...Object.fromEntries(
     Object.entries(EVENTS).flatMap(([what, eventsOf]) => [
       [`the window: ${what}`, () => listening(eventsOf, window())],
+      [`menus and notices: ${what}`, () => listening(eventsOf, menus())],
       [`a remote host's sessions: ${what}`, () => listening(eventsOf, remoteSessions())],
     ]),
   ),
@@ -78,6 +80,16 @@ function listening(
 function window() {
   const session = newSession("draft", "session", "/folder");
   return (event: AgentEvent) => applyAgentEvent(session, event, 0);
+}
+
+function menus() {
+  const center = new AgentActivityCenter({
+    notifier: { prepare() {}, post() {} },
+    isAppActive: () => true,
+    visibleSessions: () => new Set(),
+    onUnseenChanged() {},
+  });
+  return (event: AgentEvent) => center.ingest({ kind: "agent-event", key: "session", event, turnId: "turn" });
 }
 
 function remoteSessions() {

@@ -165,14 +165,14 @@ export class AgentActivityCenter {
         const { icon } = describeTool(name, args);
         this.#setLabel(id, label, icon);
         const run = this.#run(id);
-        run.tools.set(callId, { label, icon });
+        run.begin(callId, { label, icon });
         run.tally.start(callId, toolFamily(name), toolPath(args));
         return;
       }
       case "tool-end": {
         const run = this.#run(id);
         const { tally } = run;
-        if (run.tools.delete(event.callId)) {
+        if (run.end(event.callId)) {
           // If no tool is running, the model is working.
           const { label, icon } = run.tool ?? { label: ActivityCopy.thinking, icon: "brain" };
           if (this.#board.get(id)?.state === "running") this.#setLabel(id, label, icon);
