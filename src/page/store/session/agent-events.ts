@@ -170,6 +170,8 @@ function showRun(session: Session, run: SubagentRun): void {
   // The step of the workflow shows this run.
   if (run.workflow) return;
   if (!namesOf(run).some((name) => session.shown.runs.has(name))) arrive(session, newRun(run.id));
+  // Another call with the same task may be answered first.
+  session.shown.runs.add(run.id);
 }
 
 function totalOf(session: Session) {
