@@ -2,9 +2,9 @@ import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import { noteOfEvent } from "../../../shared/timeline/note-of-event.ts";
 import { askedTool, closeCard, openCard } from "./cards.ts";
-import { arrive, finishText, lastTurn, note, sameness, takeAnswer } from "./items.ts";
+import { arrive, finishText, hasStep, lastTurn, note, sameness, takeAnswer } from "./items.ts";
 import type { Session } from "./session.ts";
-import { namesOf, newRun, newText, newTool, type TextItem, type ToolItem } from "./turn.ts";
+import { newRun, newText, newTool, type TextItem, type ToolItem } from "./turn.ts";
 import { beginRun, endAnswer, endRun } from "./turn-run.ts";
 
 /** A command tells one address, or a few if it starts several servers. */
@@ -169,9 +169,7 @@ function showRun(session: Session, run: SubagentRun): void {
   session.runs.add(run);
   // The step of the workflow shows this run.
   if (run.workflow) return;
-  if (!namesOf(run).some((name) => session.shown.runs.has(name))) arrive(session, newRun(run.id));
-  // Another call with the same task may be answered first.
-  session.shown.runs.add(run.id);
+  if (!hasStep(session, run)) arrive(session, newRun(run.id));
 }
 
 function totalOf(session: Session) {

@@ -14,10 +14,10 @@ import type { Host } from "../../host/bridge.ts";
 import { requestOf, writingOf } from "../writing/references.ts";
 import { isWithin, joinWritings, NOTHING_WRITTEN } from "../writing/writing.ts";
 import { showCards } from "./cards.ts";
-import { noteAllShown } from "./items.ts";
+import { hasStep, noteAllShown, noteShown } from "./items.ts";
 import { joinHistory } from "./join-history.ts";
 import { type Card, nextTurnIndex, type Session, takeOut } from "./session.ts";
-import { namesOf, newRun, type Turn, turnsOf } from "./turn.ts";
+import { newRun, type Turn, turnsOf } from "./turn.ts";
 import { beginRun, showRequest } from "./turn-run.ts";
 
 /** A text is stored so much later than it was written, at most. */
@@ -197,18 +197,18 @@ function takeOutSent(session: Session): void {
  * agent gets it. If the agent never got the request, the run is at the end of the turn before.
  */
 function placeRun(session: Session, run: SubagentRun): void {
-  const { shown } = session;
+  if (hasStep(session, run)) return;
   const turns = session.turns.peek();
-  if (namesOf(run).some((name) => shown.runs.has(name))) return;
   const { definition, createdAt } = run;
   const isNamed = ({ request }: Turn) =>
     (request?.at ?? 0) > createdAt &&
     explicitAgentMentions(request?.text ?? "", [definition.name]).includes(definition.name);
   const own = turns.find(isNamed);
-  if (own) own.items.value = [newRun(run.id), ...own.items.peek()];
+  const step = newRun(run.id);
+  if (own) own.items.value = [step, ...own.items.peek()];
   const before = own ? undefined : turns.findLast(({ request }) => (request?.at ?? 0) <= createdAt);
-  before?.items.add(newRun(run.id));
-  if (own || before) shown.runs.add(run.id);
+  before?.items.add(step);
+  if (own || before) noteShown(session, step);
 }
 
 /** The last plan of a turn; it only applies to that turn's request. */

@@ -1,8 +1,10 @@
+import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import type { TimelineNote } from "../../../shared/timeline/timeline-item.ts";
 import type { Session } from "./session.ts";
 import {
   type Item,
   isText,
+  namesOf,
   newNote,
   newTurn,
   runToldBy,
@@ -16,8 +18,8 @@ import {
 export interface Shown {
   /** The newest tool call with each id. Earlier turns count too: a new request may arrive while a tool still runs. */
   readonly calls: Map<string, ToolItem>;
-  /** The runs of subagents that have a step, by one of their `namesOf`. */
-  readonly runs: Set<string>;
+  /** How many steps tell of a subagent's run, by one of its `namesOf`: several calls may have the same task. */
+  readonly runs: Map<string, number>;
   /**
    * The last turn's texts that only its history has told so far, by `sameness`: an event may still be on its way. What
    * stands before a final answer is over.
@@ -25,7 +27,7 @@ export interface Shown {
   readonly texts: Set<unknown>;
 }
 
-export const nothingShown = (): Shown => ({ calls: new Map(), runs: new Set(), texts: new Set() });
+export const nothingShown = (): Shown => ({ calls: new Map(), runs: new Map(), texts: new Set() });
 
 export function arrive(session: Session, item: Item): void {
   lastTurn(session).items.add(item);
@@ -33,18 +35,25 @@ export function arrive(session: Session, item: Item): void {
   if (session.status.peek() === "running") session.arrived.push({ item });
 }
 
-function noteShown({ shown }: Session, item: Item): void {
-  if (item.kind === "tool") shown.calls.set(item.callId, item);
-  const run = runToldBy(item);
-  if (run !== undefined) shown.runs.add(run);
+export function noteShown(session: Session, item: Item): void {
+  if (item.kind === "tool") session.shown.calls.set(item.callId, item);
+  countRun(session, item, 1);
 }
+
+function countRun({ shown }: Session, item: Item, change: 1 | -1): void {
+  const run = runToldBy(item);
+  if (run !== undefined) shown.runs.set(run, (shown.runs.get(run) ?? 0) + change);
+}
+
+/** Whether the conversation has a step for this run. */
+export const hasStep = ({ shown }: Session, run: SubagentRun): boolean =>
+  namesOf(run).some((name) => shown.runs.get(name));
 
 /** Takes a call's answer. Before it, the call only told the task of the run that it had started. */
 export function takeAnswer(session: Session, call: ToolItem, result: ToolResult): void {
-  const run = runToldBy(call);
-  if (run !== undefined) session.shown.runs.delete(run);
+  countRun(session, call, -1);
   call.result.value = result;
-  noteShown(session, call);
+  countRun(session, call, 1);
 }
 
 /** Notes a whole conversation, after its history was read. */

@@ -8,6 +8,7 @@ import { answer, done, META, openWorkbench, running, shown, user, write } from "
 import { applyAgentEvent } from "./agent-events.ts";
 import { answerPlace } from "./cards.ts";
 import { joinHistory } from "./join-history.ts";
+import { newSession } from "./session.ts";
 import { turnsOf } from "./turn.ts";
 
 test("a request counts as undone when the host says so, now and after a restart", async () => {
@@ -217,6 +218,37 @@ test("the agent may answer the next request in the same words", async () => {
     ["First", "answer: Done."],
     ["Second", "answer: Done."],
   ]);
+});
+
+test("each subagent's run is shown once, by its call or by itself", () => {
+  const session = newSession("draft", null, "");
+  const tell = (...events: AgentEvent[]) => {
+    for (const event of events) applyAgentEvent(session, event, 0);
+  };
+  const [name, args] = ["subagent_run", { agent: "reader", assignment: "Look" }];
+  const begin = (callId: string) => tell({ type: "tool-start", callId, name, args });
+  const end = (callId: string, output: string) =>
+    tell({ type: "tool-end", callId, name, output, isError: false });
+  const run = (id: string) =>
+    tell({
+      type: "subagent-run",
+      run: { id, assignment: "Look", definition: { name: "reader" } } as SubagentRun,
+    });
+  begin("a");
+  begin("b");
+  run("1");
+  end("a", '{"runId":"1"}');
+  run("2");
+  const calls = () =>
+    shown(session)[0]
+      ?.slice(1)
+      .map((item) => item.split(":")[0]);
+  expect(calls()).toEqual([name, name]);
+  // An answer that names no run leaves that without a step.
+  end("b", "Stopped.");
+  run("2");
+  run("2");
+  expect(calls()).toEqual([name, name, "run"]);
 });
 
 test("an answer stays one when the result of a subagent reaches the running agent", async () => {
