@@ -2,6 +2,7 @@ import { batch } from "@preact/signals";
 import type { TurnRestorePreview, TurnRestoreResult } from "../../../shared/protocol/agent-events.ts";
 import type { Host } from "../../host/bridge.ts";
 import { text } from "../../language.ts";
+import { dropTurns } from "../session/items.ts";
 import { giveBack, type Session } from "../session/session.ts";
 import type { Turn } from "../session/turn.ts";
 import type { Sessions } from "../sessions/sessions.ts";
@@ -48,10 +49,9 @@ export function createEarlierRequests(
     const changed = result.restore?.changed;
     if (changed) return { changed };
     if (!result.forked || !result.sessionId) throw new Error(result.forkError);
-    const kept = session.turns.peek().filter(({ request }) => (request?.turnIndex ?? -1) < turnIndex);
     batch(() => {
       sessions.name(session, result.sessionId ?? sessionId);
-      session.turns.value = kept;
+      dropTurns(session, ({ request }) => (request?.turnIndex ?? -1) >= turnIndex);
       if (result.mode) session.mode.value = result.mode;
     });
     const problem = restoreFiles && result.restore ? restoreProblem(result.restore) : null;

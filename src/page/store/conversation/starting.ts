@@ -4,7 +4,7 @@ import type { ParamsOf } from "../../../shared/protocol/requests.ts";
 import type { Host } from "../../host/bridge.ts";
 import { firstModel } from "../account/models.ts";
 import type { Settings } from "../account/settings.ts";
-import { lastTurn } from "../session/items.ts";
+import { dropTurns, lastTurn } from "../session/items.ts";
 import { nextTurnIndex, type Session } from "../session/session.ts";
 import type { Turn } from "../session/turn.ts";
 import { beginRun, showRequest } from "../session/turn-run.ts";
@@ -198,7 +198,7 @@ function takeStartBack(sessions: Sessions, session: Session, turn: Turn, writing
   batch(() => {
     if (session.id.peek() === null && sessions.joinNext(session)) return;
     const isShown = session.turns.peek().includes(turn);
-    session.turns.value = session.turns.peek().filter((other) => other !== turn);
+    dropTurns(session, (other) => other === turn);
     session.arrived = [];
     session.status.value = "idle";
     sessions.starting.value = sessions.starting.peek().filter((other) => other !== session);

@@ -56,7 +56,13 @@ export function takeAnswer(session: Session, call: ToolItem, result: ToolResult)
   countRun(session, call, 1);
 }
 
-/** Notes a whole conversation, after its history was read. */
+/** Takes turns away, with all that they showed: some servers use the ids of their calls again. */
+export function dropTurns(session: Session, isGone: (turn: Turn) => boolean): void {
+  session.turns.value = session.turns.peek().filter((turn) => !isGone(turn));
+  noteAllShown(session);
+}
+
+/** Notes a whole conversation, after its history was read or turns were taken away. */
 export function noteAllShown(session: Session): void {
   const { parts, shown, turns } = session;
   for (const noted of Object.values(shown)) noted.clear();

@@ -220,6 +220,21 @@ test("the agent may answer the next request in the same words", async () => {
   ]);
 });
 
+test("a step is shown though its id was used after an earlier request that the person has edited", async () => {
+  const call = { callId: "0", name: "read", args: {} };
+  const entries: TimelineItem[] = [user(0, "First"), { kind: "tool", partId: "t", tool: call }];
+  const { conversation, sessions, send } = openWorkbench({
+    "sessions/timeline": { entries },
+    "agent/rewind": { forked: true, sessionId: "s2" },
+    "agent/start": { sessionId: "s2" },
+  });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  await conversation.edit(session, 0, { text: "Better", references: [], attachments: [] });
+  await send("s2", running, { type: "tool-start", ...call });
+  expect(shown(session)).toEqual([["Better", "read: …"]]);
+});
+
 test("each subagent's run is shown once, by its call or by itself", () => {
   const session = newSession("draft", null, "");
   const tell = (...events: AgentEvent[]) => {
