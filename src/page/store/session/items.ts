@@ -64,9 +64,15 @@ export function dropTurns(session: Session, isGone: (turn: Turn) => boolean): vo
 
 /** Notes a whole conversation, after its history was read or turns were taken away. */
 export function noteAllShown(session: Session): void {
-  const { parts, shown, turns } = session;
-  for (const noted of Object.values(shown)) noted.clear();
+  const { shown, turns } = session;
+  shown.calls.clear();
+  shown.runs.clear();
   for (const turn of turns.peek()) for (const item of turn.items.peek()) noteShown(session, item);
+  noteReadTexts(session);
+}
+
+export function noteReadTexts({ parts, shown, turns }: Session): void {
+  shown.texts.clear();
   const items = turns.peek().at(-1)?.items.peek() ?? [];
   // The agent may say the same in a later run, such as about the next subagent's result.
   const ofThisRun = items.slice(items.findLastIndex((item) => isText(item) && item.isFinal) + 1);

@@ -266,6 +266,24 @@ test("each subagent's run is shown once, by its call or by itself", () => {
   expect(calls()).toEqual([name, name, "run"]);
 });
 
+test("a text whose beginning came after the end of a run does not seem to be written for ever", () => {
+  const session = newSession("draft", null, "");
+  const late: AgentEvent = { type: "assistant-delta", partId: "a", text: "Late" };
+  for (const event of [running, ...done, late, running, ...done]) applyAgentEvent(session, event, 0);
+  const items = session.turns.value[0]?.items.value;
+  expect(items).toMatchObject([{ growing: { value: false } }]);
+});
+
+test("a thought that the history told before its event is shown once, though the answer above it ends meanwhile", async () => {
+  const thought: TimelineItem = { kind: "reasoning", text: "And the tests?", partId: "t" };
+  const entries = [user(0, "First"), answer("All is well."), thought];
+  const { sessions, send } = openWorkbench({ "sessions/timeline": { entries } });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  await send("s1", { type: "answered" }, { type: "reasoning-message", partId: "p", text: thought.text });
+  expect(shown(session)).toEqual([["First", "answer: All is well.", "thought: And the tests?"]]);
+});
+
 test("an answer stays one when the result of a subagent reaches the running agent", async () => {
   const { sessions, send } = openWorkbench({ "sessions/timeline": { entries: [user(0, "First")] } });
   const session = sessions.open("s1");

@@ -1,5 +1,5 @@
 import type { TurnStatus } from "../../../shared/protocol/agent-events.ts";
-import { finishText, lastTurn, note } from "./items.ts";
+import { finishText, lastTurn, note, noteReadTexts } from "./items.ts";
 import type { Session } from "./session.ts";
 import { newTurn, type Turn, type TurnRequest } from "./turn.ts";
 
@@ -23,7 +23,7 @@ export function beginRun(session: Session, now: number): void {
     session.status.value = "running";
     session.startedAt.value = now;
     session.plan.value = [];
-    session.parts.clear();
+    endTexts(session, now);
     // The request for this run was shown just before it.
     session.arrived = session.arrived.filter((arrival) => "turn" in arrival).slice(-1);
   }
@@ -45,13 +45,18 @@ export function endRun(session: Session, status: Exclude<TurnStatus, "running">,
   if (last && status === "cancelled") note(session, { type: "cancelled" });
   if (last && status === "error") noteFailure(session, last);
   if (last) endAnswer(session, last);
-  for (const text of session.parts.values()) finishText(text, now);
+  endTexts(session, now);
   for (const running of turns) {
     running.running.value = false;
     running.endedAt ??= now;
   }
   session.arrived = [];
-  session.parts.clear();
+}
+
+/** No text grows from one run to the next, even if its last words came after the end. */
+function endTexts({ parts }: Session, now: number): void {
+  for (const text of parts.values()) finishText(text, now);
+  parts.clear();
 }
 
 /** The last text was the answer: a subagent's result may let the agent go on, and its new text follows below. */
@@ -59,7 +64,7 @@ export function endAnswer(session: Session, turn = lastTurn(session)): void {
   const told = turn.items.peek().findLast((item) => item.kind === "answer");
   if (told?.kind !== "answer") return;
   told.isFinal = true;
-  session.shown.texts.clear();
+  if (session.shown.texts.size > 0) noteReadTexts(session);
 }
 
 /** An error right before the end is the reason for the end. */
