@@ -365,6 +365,7 @@ describe.skipIf(!browser)("the shell over a browser", () => {
         `<form method="post" action="/pay" target="_blank">${button}`,
         `<form method="post" action="/pay" target="receipt">${button}`,
         `<form method="post" action="/pay">${button}<base target="_blank">`,
+        `<form method="post" action="/pay" onsubmit="target = '_blank'">${button}`,
       ].flatMap((form) => [`${add(form)}.firstChild.click()`, `${add(form)}.submit()`])) {
         await tab.page.load(`${origin}/opener`);
         await session.send("Runtime.evaluate", { expression: pay, userGesture: true });

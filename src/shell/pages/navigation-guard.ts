@@ -91,7 +91,10 @@ export function answerHere(): void {
     }
   };
   for (const name of ["click", "submit"]) {
-    window.addEventListener(name, (event: PageEvent) => stay(event.composedPath()), true);
+    // Again at the end, since the page's own listeners may only now have named a new window.
+    for (const isFirst of [true, false]) {
+      window.addEventListener(name, (event: PageEvent) => stay(event.composedPath()), isFirst);
+    }
   }
   // The window hears of neither a form that a script sends nor a link that is in no document.
   const staying = (act: () => void) =>
