@@ -133,6 +133,7 @@ export interface PageDocument extends EventSource {
   createElement(name: string): PageElement;
   querySelector(name: "controlledframe"): ViewElement | null;
   querySelectorAll(selector: string): Iterable<PageElement>;
+  getElementsByTagName(name: string): Iterable<PageElement>;
   hasFocus(): boolean;
 }
 

@@ -84,8 +84,14 @@ export function answerHere(): void {
   const isHere = (name: string) =>
     /^(?:|_self|_parent|_top)$/i.test(name) || (!name.startsWith("_") && hasFrame(name));
   const stay = (elements: readonly unknown[]) => {
-    for (const element of [...(elements as Aimed[]), ...all("base")]) {
-      const field = /^(?:a|area|base|form)$/.test(String(element.localName)) ? "target" : "formTarget";
+    // The browser keeps this list: a search at each click that a script makes would take seconds on a large page.
+    const bases = document.getElementsByTagName("base") as Iterable<Aimed>;
+    for (const element of [...(elements as Aimed[]), ...bases]) {
+      const kind = String(element.localName);
+      const isButton = /^(?:button|input)$/.test(kind);
+      // Anything else, the window too, may have a property of this name that is the page's own.
+      if (!isButton && !/^(?:a|area|base|form)$/.test(kind)) continue;
+      const field = isButton ? "formTarget" : "target";
       const name = element[field];
       if (typeof name === "string" && !isHere(name)) element[field] = "_self";
     }
