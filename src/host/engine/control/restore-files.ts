@@ -1,6 +1,9 @@
 import { resolve } from "node:path";
 import type { TurnRestorePreview, TurnRestoreResult } from "../../../shared/protocol/agent-events.ts";
 import { entryAt } from "../../files/entry-at.ts";
+import { foldersAbove } from "../../files/folders-above.ts";
+import { isDirectory } from "../../files/is-directory.ts";
+import { canonicalPath, isWithin } from "../../files/path-containment.ts";
 import { hasTrash } from "../../files/trash-folder.ts";
 import { applyRestore } from "../../git/checkpoints/checkpoint-restore.ts";
 import { changedBetween, presentTree } from "../../git/checkpoints/compare-snapshots.ts";
@@ -30,7 +33,9 @@ async function planOf(found: FoundCheckpoint): Promise<RestorePlan> {
   const since = all[0]?.startedAt ?? 0;
   const times = { ...workTimes(found), movedIn: new Set(all.flatMap((work) => work.movedIn ?? [])) };
   const plan = await planRestore(checkpoint, [...paths.keys()], present, since + ahead, times);
-  return { ...plan, leftOut: [...plan.leftOut, ...changedOutside(checkpoint.repoRoot, paths.keys(), since)] };
+  const { repoRoot } = checkpoint;
+  const outside = [...changedOutside(repoRoot, paths.keys(), since), ...movedOutside(repoRoot, plan)];
+  return { ...plan, leftOut: [...plan.leftOut, ...outside] };
 }
 
 /** When the work went on, by the drive's clock. */
@@ -57,6 +62,18 @@ const changedOutside = (root: string, paths: Iterable<string>, since: number) =>
     const file = entryAt(resolve(root, path));
     return file?.isFile() && file.birthtimeMs < since ? resolve(root, path) : [];
   });
+
+/**
+ * The folders outside of the repository to which links lead that the work has put in the place of its folders. What git
+ * ignored in these is there now, and doesn't come back with the rest.
+ */
+function movedOutside(root: string, { restored, deleted }: RestorePlan): string[] {
+  const folders = new Set(restored.flatMap(foldersAbove));
+  return deleted
+    .filter((path) => folders.has(path))
+    .map((path) => canonicalPath(resolve(root, path)))
+    .filter((place) => !isWithin(root, place) && isDirectory(place));
+}
 
 /**
  * When a turn's work was over; unless that is on record, at the latest when the next one began. Without a snapshot

@@ -4,6 +4,7 @@ import {
   mkdirSync,
   readdirSync,
   readFileSync,
+  realpathSync,
   rmSync,
   truncateSync,
   writeFileSync,
@@ -562,6 +563,20 @@ test("what git ignores in a folder that the agent has renamed is named as left t
     restored: ["web/page.ts"],
     deleted: ["site/page.ts", "web2/in/a"],
     leftOut: ["site/.env"],
+  };
+  expect(await host.agent.planTurnRestore(id, 0)).toMatchObject(preview);
+});
+
+test("the folder to which the agent has moved one of the project's, and put a link in its place, is named as left there", async () => {
+  host.write(".gitignore", ".env\n");
+  mkdirSync(join(host.cwd, "web"));
+  host.write("web/.env", "KEY=1\n");
+  host.write("web/page.ts", "page\n");
+  const id = await runs("mv web ../moved; ln -s ../moved web");
+  const preview = {
+    restored: ["web/page.ts"],
+    deleted: ["web"],
+    leftOut: [realpathSync(join(host.root, "moved"))],
   };
   expect(await host.agent.planTurnRestore(id, 0)).toMatchObject(preview);
 });
