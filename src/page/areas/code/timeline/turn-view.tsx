@@ -21,7 +21,7 @@ import { RequestPictures, RequestStrip } from "./request.tsx";
 import { HOOK_TOOL } from "./steps/hook-text.ts";
 import { ChoreStep, StepRow, ThoughtStep, ToolStep } from "./steps/step.tsx";
 import { texts } from "./texts.ts";
-import { type Block, blocksOf, hasFailed, isStep, opensApp, workDone } from "./work.ts";
+import { type Block, blocksOf, hasFailed, isStep, mayHaveChangedFiles, opensApp, workDone } from "./work.ts";
 
 /** More items at once would only be scrolled past. */
 const SHOWN_AT_ONCE = 100;
@@ -61,8 +61,7 @@ export function TurnView({ session, turn }: { session: Session; turn: Turn }) {
 
 /** Not shown for requests for which the agent only read. */
 function Undone({ turn }: { turn: Turn }) {
-  const { edits, commands, others } = workDone(turn.items.value);
-  if (edits + commands + others === 0) return null;
+  if (!turn.items.value.some(mayHaveChangedFiles)) return null;
   return (
     <p class="note" role="status">
       {texts.undone()}

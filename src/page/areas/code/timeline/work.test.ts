@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { type Item, newNote, newText, newTool, newTurn } from "../../../store/session/turn.ts";
-import { blocksOf, workDone } from "./work.ts";
+import { blocksOf, mayHaveChangedFiles, workDone } from "./work.ts";
 
 const tool = (name: string, isError = false, path = name) => {
   const item = newTool({ callId: name, name, args: { path } });
@@ -58,4 +58,13 @@ test("folded work says what was done, and counts a file once and no failure", ()
     commands: 1,
     others: 1,
   });
+});
+
+test.each([
+  ["read", false, false],
+  ["edit", false, true],
+  ["edit", true, false],
+  ["bash", true, true],
+])("whether %s may have changed files when its failure is %s: %s", (name, isError, may) => {
+  expect(mayHaveChangedFiles(tool(name, isError))).toBe(may);
 });

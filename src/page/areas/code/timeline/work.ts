@@ -87,6 +87,14 @@ export function workDone(items: readonly Item[]): WorkDone {
   return done;
 }
 
+/** Whether the step may have changed files. A command may have done so before it failed or was stopped. */
+export function mayHaveChangedFiles(item: Item): boolean {
+  if (item.kind !== "tool") return item.kind === "run";
+  const deed = deedOf(item);
+  if (deed === "reads" || deed === "searches" || item.isRefused.value) return false;
+  return deed !== "edits" || item.result.value?.isError !== true;
+}
+
 function deedOf({ name }: ToolItem): keyof WorkDone {
   switch (toolFamily(name)) {
     case "read":
