@@ -49,8 +49,8 @@ test("what the agent had told stays in sight when the result of a subagent sets 
 
 test("folded work says what was done, and counts a file once and no failure", () => {
   const names = ["read", "grep", "Glob", "edit", "write", "bash", "lsp"];
-  const interrupted = newTool({ callId: "", name: "write", args: { path: "d" } });
-  const others = [tool("edit", false, "write"), tool("write", true, "c"), tool("bash", true), interrupted];
+  const interrupted = ["write", "bash"].map((name) => newTool({ callId: "", name, args: { path: "d" } }));
+  const others = [tool("edit", false, "write"), tool("write", true, "c"), tool("bash", true), ...interrupted];
   expect(workDone([...names.map((name) => tool(name)), ...others])).toEqual({
     reads: 1,
     searches: 2,

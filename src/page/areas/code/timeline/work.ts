@@ -77,11 +77,11 @@ export function workDone(items: readonly Item[]): WorkDone {
     if (item.kind === "run") done.others++;
     if (item.kind !== "tool") continue;
     const deed = deedOf(item);
-    // Counted as in the console: edits that failed or never ended don't count, and a file only once.
+    // Counted as in the console: edits and commands that failed or never ended don't count, and a file only once.
     const result = item.result.value;
-    const hasFailed = item.isRefused.value || result?.isError === true;
-    if (deed === "edits" && result && !hasFailed) files.add(result.detail?.path ?? toolPath(item.args));
-    else if (deed !== "edits" && !(deed === "commands" && hasFailed)) done[deed]++;
+    const isDone = result !== null && !result.isError && !item.isRefused.value;
+    if (deed === "edits" && isDone) files.add(result.detail?.path ?? toolPath(item.args));
+    else if (deed !== "edits" && (deed !== "commands" || isDone)) done[deed]++;
   }
   done.edits = files.size;
   return done;
