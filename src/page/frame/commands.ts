@@ -1,5 +1,6 @@
 import { notOfferedText } from "../../shared/activity-texts/not-offered.ts";
 import { commands, surfaceArea } from "../store/area.ts";
+import { tellBriefly } from "../store/window/brief-notice.ts";
 import { panelsOf } from "../store/workbench.ts";
 import { ShortcutsDialog } from "./keyboard/shortcuts-dialog.tsx";
 
@@ -10,9 +11,10 @@ export const shortcuts = surfaceArea({ id: "shortcuts", surface: ShortcutsDialog
 
 /** Commands of the window itself. */
 export const frameCommands = commands({
-  tab: ({ areas, go, notice }, { tab, page }) => {
+  tab: (workbench, { tab, page }) => {
+    const { areas, go } = workbench;
     if (areas.some((area) => area.kind === "main" && area.tab === tab)) go.toTab(tab, page);
-    else notice.value = notOfferedText();
+    else tellBriefly(workbench, notOfferedText());
   },
   historyBack: ({ go }) => go.back(),
   historyForward: ({ go }) => go.forward(),

@@ -18,6 +18,7 @@ import { createRemoteHosts, type RemoteHosts } from "./places/remote-hosts.ts";
 import type { Session } from "./session/session.ts";
 import { createSessions, type Sessions } from "./sessions/sessions.ts";
 import { showAgentPanels } from "./window/agent-panels.ts";
+import { tellBriefly } from "./window/brief-notice.ts";
 import { createGo, type Go } from "./window/go.ts";
 import { createPanes, type Panes } from "./window/panes.ts";
 
@@ -93,7 +94,7 @@ export function createWorkbench(host: Host, areas: readonly Area[], layout: Layo
   host.onShellEvent((event) => {
     // The application menu also lists commands of missing areas.
     if (event.kind === "intent" && !workbench.carryOut(event.intent)) {
-      workbench.notice.value = notOfferedText();
+      tellBriefly(workbench, notOfferedText());
     }
   });
   return workbench;

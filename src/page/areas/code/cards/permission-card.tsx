@@ -1,15 +1,15 @@
 import { useId, useState } from "preact/hooks";
 import { toolFamily, toolName } from "../../../../shared/activity-texts/tool-texts.ts";
 import type { PermissionRequest } from "../../../../shared/interactions/interaction-requests.ts";
-import type { RuleScope } from "../../../../shared/permissions/rule-offer.ts";
+import type { OfferedRuleResult, RuleScope } from "../../../../shared/permissions/rule-offer.ts";
 import { shownPath } from "../../../../shared/permissions/shown-path.ts";
-import type { RuleAnswer } from "../../../../shared/protocol/agent-events.ts";
 import { isProjectless } from "../../../../shared/sessions/projectless-folder.ts";
 import { errorMessage } from "../../../../shared/text/error-message.ts";
 import { asRecord, parseJson, str } from "../../../../shared/text/json-values.ts";
 import { answerPlace } from "../../../store/session/cards.ts";
 import type { Card, Session } from "../../../store/session/session.ts";
-import { useWorkbench } from "../../../store/workbench.ts";
+import { tellBriefly } from "../../../store/window/brief-notice.ts";
+import { useWorkbench, type Workbench } from "../../../store/workbench.ts";
 import { revealed } from "../../../text/revealed.ts";
 import { Icon } from "../../../ui/icons.tsx";
 import { stepAlong } from "../../../ui/keyboard/button-row.ts";
@@ -40,7 +40,8 @@ const isAskedByHost = ({ tool, grantKey }: PermissionRequest) =>
   TITLED_BY_HOST.includes(tool) && !grantKey.startsWith("provider:");
 
 export function PermissionCard({ session, card: { request, offer }, others }: PermissionProps) {
-  const { host, notice, settings } = useWorkbench();
+  const workbench = useWorkbench();
+  const { host, settings } = workbench;
   const id = useId();
   const heard = useDeafStart();
   const [isAnswered, setAnswered] = useState(false);
@@ -61,7 +62,7 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
         reply === "reject"
           ? await host.request("permission/reject", { ...place, ...promote })
           : await host.request("permission/reply", { ...place, reply, ...promote });
-      notice.value = ruleNotice(rule);
+      if (rule) tellOfRule(workbench, rule);
     } catch (error) {
       setProblem(errorMessage(error));
       setAnswered(false);
@@ -206,8 +207,9 @@ function ownWish({ tool, description }: PermissionRequest): string {
   return tool === "subagent_run" ? `${does} ${str(asRecord(parseJson(description))?.agent) || "…"}` : does;
 }
 
-function ruleNotice(rule: RuleAnswer["rule"] | undefined): string | null {
-  if (!rule) return null;
-  if (!rule.written) return rule.reason === "exists" ? null : texts.ruleNotWritten();
-  return rule.blessRequired ? texts.ruleNeedsApproval() : texts.ruleSaved();
+function tellOfRule(workbench: Workbench, rule: OfferedRuleResult): void {
+  const { notice } = workbench;
+  if (rule.written && !rule.blessRequired) tellBriefly(workbench, texts.ruleSaved());
+  else if (rule.written) notice.value = texts.ruleNeedsApproval();
+  else if (rule.reason !== "exists") notice.value = texts.ruleNotWritten();
 }
