@@ -19,8 +19,8 @@ const unit = {
   testTimeout: 300_000,
   // On a fresh machine one of them fetches an interpreter.
   hookTimeout: 300_000,
-  // They start thousands of programs. More at a time hinder each other, and take longer altogether.
-  maxWorkers: Math.min(5, Math.max(1, availableParallelism() - 1)),
+  // They start thousands of programs. More at a time hinder each other.
+  maxWorkers: Math.min(7, Math.max(1, availableParallelism() - 1)),
 };
 
 /** Small files that take long. */
