@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { asArray, asNumber, asRecord, asString, str } from "../../../shared/text/json-values.ts";
 import type { ProtocolValue, Remove, TabDebugger } from "../../../shell/contract.ts";
 
@@ -5,6 +6,8 @@ const MAX_CONSOLE_ENTRIES = 80;
 const MAX_CONSOLE_TEXT = 2000;
 const MAX_DIALOGS = 4;
 const OBJECTS = "agent";
+/** A page that hangs takes no input. */
+const INPUT_LIMIT_MS = 1000;
 /** Only frames: the agent does not need the page's workers. */
 const FRAMES = {
   autoAttach: true,
@@ -43,6 +46,8 @@ export class ProtocolLink {
   readonly #ensureActive: (signal: AbortSignal) => void;
   readonly #removers: Remove[];
   #isReady = false;
+  /** The input that the page has not taken yet. */
+  #input: Promise<unknown> | undefined;
   /** The protocol sessions of frames from other sites, by frame id. */
   readonly frameSessions = new Map<string, string>();
   readonly frameParents = new Map<string, string>();
@@ -74,6 +79,8 @@ export class ProtocolLink {
 
   /** Connects. File dialogs opened by the agent are not shown; `release` lets the page open them again. */
   async connect(signal: AbortSignal): Promise<void> {
+    // A click that was given up may still be on its way: the agent would see the page as it was before.
+    if (this.#input) await Promise.race([this.#input, pause(INPUT_LIMIT_MS)]);
     this.#ensureActive(signal);
     this.#dialogs = [];
     if (!this.#isReady) {
@@ -121,7 +128,14 @@ export class ProtocolLink {
     sessionId?: string,
   ): Promise<void> {
     this.#ensureActive(signal);
-    await Promise.all(events.map((event) => this.#debugger.send(method, event, sessionId)));
+    const taken = Promise.all(events.map((event) => this.#debugger.send(method, event, sessionId)));
+    const input = taken
+      .catch(() => {})
+      .then(() => {
+        if (this.#input === input) this.#input = undefined;
+      });
+    this.#input = input;
+    await taken;
   }
 
   /** Runs a function in a frame, hidden from the page's own scripts. Its arguments may contain functions. */
