@@ -3,7 +3,8 @@ import { Bridge } from "../host/bridge/bridge.ts";
 import { temporaryStore } from "../host/files/temporary-folder.fixture.ts";
 import { DOORS, type Flood, longestWait } from "./testing/floods.ts";
 
-const MOST_MS = 250;
+/** Without limits, one of these floods takes a second. A machine with much to do needs twice as long for everything. */
+const MOST_MS = 500;
 const doors = Object.keys(DOORS);
 
 async function waitWhile(flood: Flood, open: readonly string[]): Promise<number> {

@@ -59,7 +59,14 @@ function pour(out, before, after) {
   const text = before + one + after;
   out.on("error", () => {});
   const first = { slow: 1, broken: 50 }[kind] ?? 10_000;
-  out.write(text.slice(0, first), arrived);
+  // Whoever has had enough ends this program at once, so it tells first.
+  out.write(text.slice(0, first), () => {
+    arrived();
+    goOn(out, text, first);
+  });
+}
+
+function goOn(out, text, first) {
   let place = first;
   if (kind === "slow") return void setInterval(() => out.write(text[place++ % text.length]), 20);
   if (kind === "broken") {
@@ -80,8 +87,10 @@ else {
     const sendsEvents = /event/.test(request.url + request.headers.accept.split(",")[0]);
     response.setHeader("content-type", sendsEvents ? "text/event-stream" : "application/json");
     if (sendsEvents) pour(response, "data: ", "\\n\\n");
-    else if (kind === "huge") response.end(many, arrived);
-    else {
+    else if (kind === "huge") {
+      arrived();
+      response.end(many);
+    } else {
       response.write("[");
       pour(response, "", ",");
     }
@@ -189,7 +198,7 @@ export const DOORS: Readonly<Record<string, (source: Source) => unknown>> = {
     const transport = createRemoteTransport(spawn(process.execPath, args));
     transport.subscribe(() => delay(1));
     signal.addEventListener("abort", () => transport.close());
-    await transport.closed;
+    await transport.request("sessions/list");
   },
   "an agent": async ({ args, folder, signal }) => {
     const program = join(folder, "agent");
@@ -236,8 +245,10 @@ export async function longestWait(
     saveDesktopSettings({ baseUrl: url, apiKey: "practice", model: "practice" });
     const source = { url, args: [program, flood, "lines"], folder, signal: over.signal };
     const open = new Set(doors);
+    const ends: string[] = [];
     const passed = doors.map(async (door) => {
-      await Promise.resolve(DOORS[door]?.(source)).catch(() => undefined);
+      const end = await Promise.resolve(DOORS[door]?.(source)).catch(String);
+      ends.push(`${door}: ${end}`);
       open.delete(door);
     });
     const latest = performance.now() + LATEST_MS;
@@ -249,8 +260,10 @@ export async function longestWait(
       longest = Math.max(longest, workedMs() - before);
       if (end === latest && statSync(arrived).size >= doors.length) end = performance.now() + lastsMs;
     }
-    if (end === latest)
-      throw new Error(`The flood reached ${statSync(arrived).size} of ${doors.join(", ")}.`);
+    if (end === latest) {
+      const reached = statSync(arrived).size;
+      throw new Error(`The flood reached ${reached} of ${doors.join(", ")}. Ended: ${ends.join("; ")}`);
+    }
     over.abort(new Error("The flood is over."));
     server.kill("SIGKILL");
     await Promise.race([Promise.all(passed), delay(LATEST_MS, undefined, { ref: false })]);
