@@ -91,18 +91,19 @@ export function endServer(server: ServerProcess, ownGroup: boolean, hasAnswered:
   for (const stream of [server.stdout, server.stderr]) stream.destroy();
 }
 
-/** Sends the signal, unless the server has ended already. */
+/** Sends the signal to the server, and with `ownGroup` to all that it has started, also when it has ended itself. */
 export function signalServer(
-  { pid }: { readonly pid?: number | undefined },
+  server: Pick<ServerProcess, "pid" | "kill">,
   signal: "SIGTERM" | "SIGKILL",
   ownGroup: boolean,
 ): void {
-  if (pid === undefined) return;
-  for (const target of ownGroup ? [-pid, pid] : [pid]) {
+  if (ownGroup && server.pid !== undefined) {
     try {
-      process.kill(target, signal);
+      process.kill(-server.pid, signal);
     } catch {
-      // The process is gone.
+      // The group is gone.
     }
   }
+  // Not by its number, which another program may have by now.
+  server.kill(signal);
 }
