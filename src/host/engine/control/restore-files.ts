@@ -140,11 +140,12 @@ export async function restoreTurn(
   if (restored.length + deleted.length > failed.length) {
     // Recorded, so that the undo's own changes don't count as other people's work.
     const undone = await presentTree(checkpoint.repoRoot);
-    // After failures the turns are not marked as undone, so that the rest can be tried again.
-    for (const [turn, { waiting, movedIn }] of failed.length === 0 ? records : []) {
+    for (const [turn, { waiting, movedIn }] of records) {
       // What was moved there has made room for what was there before.
       const stayed = movedIn?.filter((path) => !restored.includes(path));
-      if (waiting) engine.turns.withdraw(sessionId, turn);
+      // Not undone yet, so that the person can try the rest again.
+      if (failed.length > 0) engine.turns.add(sessionId, turn, { partlyUndone: true });
+      else if (waiting) engine.turns.withdraw(sessionId, turn);
       else engine.turns.add(sessionId, turn, { undone: true, ...(stayed && { movedIn: stayed }) });
     }
     const [last, { between = [], mayBeOthers = [] } = {}] = [...engine.turns.read(sessionId)].at(-1) ?? [];

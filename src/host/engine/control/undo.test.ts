@@ -315,6 +315,11 @@ test.skipIf(process.platform === "win32")("what is saved while an undo is at wor
   expect(failed.sort()).toEqual(saved);
   expect(saved.map((name) => host.read(name))).toEqual(saved.map(() => "mine\n"));
   expect(host.read("other.txt")).toBe("old\n");
+  await host.agent.start({ ...host.turn("hello", 1), sessionId: id });
+  await host.next("done");
+  expect(host.gateway.requests.some(({ body }) => /hello.{1,9}<undone_changes>/.test(String(body)))).toBe(
+    true,
+  );
 });
 
 test.skipIf(process.platform === "win32")(

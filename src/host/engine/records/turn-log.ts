@@ -223,7 +223,7 @@ const LISTS = [
   "movedIn",
   "replacedPaths",
 ] as const;
-const FLAGS = ["undone", "begun", "timed", "waiting"] as const;
+const FLAGS = ["undone", "partlyUndone", "begun", "timed", "waiting"] as const;
 
 const isTold = (value: unknown): value is Told => {
   const { at, item } = asRecord(value) ?? {};

@@ -48,6 +48,8 @@ export interface TurnRecord extends TurnPast {
   endedAt?: number;
   /** The turn's files have been taken back to their state before it. */
   undone?: true;
+  /** Some of its files have been taken back, and others could not be. */
+  partlyUndone?: true;
   /** Hooks or mentioned agents had begun to work before the turn's own agent got the message. */
   begun?: true;
   /**
@@ -87,9 +89,11 @@ export const undoneTurns = (records: TurnRecords): number[] =>
     record.undone && !isHidden(record) ? shownTurn(records, turn) : [],
   );
 
-/** Whether the turn before this one has been undone. */
-export const followsUndo = (records: TurnRecords, recordedTurn = 0): boolean =>
-  [...records].findLast(([turn]) => turn < recordedTurn)?.[1].undone === true;
+/** Whether the turn before this one has been undone, at least in part. */
+export function followsUndo(records: TurnRecords, recordedTurn = 0): boolean {
+  const [, before] = [...records].findLast(([turn]) => turn < recordedTurn) ?? [];
+  return (before?.undone ?? before?.partlyUndone) === true;
+}
 
 export function harnessTurn(records: TurnRecords, shownTurn: number): number {
   let turn = shownTurn;
