@@ -2,6 +2,7 @@ import { readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as sleep } from "node:timers/promises";
 import { expect, onTestFinished, test } from "vitest";
+import { goalPrompt } from "../../src/host/harness/prompts/goal.ts";
 import { REQUESTED_RESULT_START, RESULT_MESSAGE_START } from "../../src/shared/prompts/subagent-results.ts";
 import type { JsonRecord } from "../../src/shared/text/json-values.ts";
 import { type StrictAnswer, type StrictRequest, startStrictModel } from "./strict-model.fixture.ts";
@@ -265,6 +266,18 @@ test.each<[string, StrictAnswer]>([
   expect(await harness.request("compact")).toMatchObject({ success: true });
   await say("Go on.");
   expect(model.requests.at(-1)?.raw).toMatch(/was shortened.*4711/);
+});
+
+test("a summary keeps what the person wrote, however long the goal is that comes with each request", async () => {
+  const { model, harness, say } = await talk("openai-completions", ({ raw }) =>
+    raw.includes("will be shortened now") ? SUMMARY : { text: "Done." },
+  );
+  const goal = { version: 1, status: "active", objective: "Open the shop. ".repeat(260).trim() } as const;
+  for (const request of ["Never touch table 4711.", ...Array(9).fill("Go on.")])
+    await say(goalPrompt(goal, request));
+  await harness.request("compact");
+  await say("Go on.");
+  expect(model.requests.at(-1)?.raw).toMatch(/4711.*Open the shop/);
 });
 
 test("a file that the model only read before a summary is read again before it is replaced", async () => {

@@ -1,3 +1,5 @@
+import { unwrapGoalPrompt } from "../../../src/host/harness/prompts/goal.ts";
+import { withoutSkillText } from "../../../src/shared/prompts/prompt-text.ts";
 import {
   REQUESTED_RESULT_START,
   RESULT_MESSAGE_START,
@@ -110,6 +112,9 @@ function requestsIn(messages: readonly Message[], room: number): string[] {
     message.role === "user" && message.content !== REFUSED ? message.content.split(BEFORE_RESULTS) : [],
   );
   const parts = texts.map((text) => ({ text, isResult: RESULT.test(text), kept: "" }));
+  // The workbench adds the goal to each request, and to some a skill's instructions: the last ones are enough.
+  const last = parts.findLast(({ text }) => withoutAdditions(text) !== text);
+  for (const part of parts) if (part !== last) part.text = withoutAdditions(part.text);
   const newestFirst = parts.toReversed().sort((one, other) => Number(one.isResult) - Number(other.isResult));
   let left = room;
   for (const part of newestFirst) {
@@ -120,6 +125,8 @@ function requestsIn(messages: readonly Message[], room: number): string[] {
   }
   return parts.flatMap(({ kept }) => kept.trim() || []);
 }
+
+const withoutAdditions = (request: string) => withoutSkillText(unwrapGoalPrompt(request));
 
 const RESULT = new RegExp(`^(?:${RESULT_MESSAGE_START}|${REQUESTED_RESULT_START})`);
 const BEFORE_RESULTS = new RegExp(`(?=${REQUESTED_RESULT_START})`);
