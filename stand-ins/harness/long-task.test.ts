@@ -280,6 +280,24 @@ test("a summary keeps what the person wrote, however long the goal is that comes
   expect(model.requests.at(-1)?.raw).toMatch(/4711.*Open the shop/);
 });
 
+test("a model with a smaller context than the one before gets no more to summarise than it can read", async () => {
+  const first = await talk(
+    "openai-completions",
+    (_, count) => (count < 5 ? reading("a.txt") : { text: "The port is 4711." }),
+    { "a.txt": `${"z".repeat(59)}\n`.repeat(900) },
+  );
+  await first.say("Look for the port.");
+  const { data } = await first.harness.request("get_state");
+  const answer = ({ raw }: StrictRequest) =>
+    raw.includes("will be shortened now") ? SUMMARY : { text: "Done." };
+  const { model, harness, say } = await talk("openai-completions", answer, {}, 32_000);
+  await harness.request("switch_session", { sessionPath: (data as JsonRecord).sessionFile });
+  await harness.request("set_model", { provider: "openai-completions", modelId: "other" });
+  expect(await say("Go on.")).toMatchObject({ content: [{ text: "Done." }] });
+  expect(model.refused).toEqual([]);
+  expect(model.requests[0]?.raw).toMatch(/4711.*will be shortened now/);
+});
+
 test("a file that the model only read before a summary is read again before it is replaced", async () => {
   const write = { id: "0", name: "write", args: { path: "a.txt", content: "About the port." } };
   const answers = [reading("a.txt"), { text: "Done." }, SUMMARY, { calls: [write] }];

@@ -10,12 +10,13 @@ import type { AssistantPart, Message, ResultPart } from "../conversation/records
 import { textOf } from "../conversation/records.ts";
 import { MessageDraft } from "../models/draft.ts";
 import { ModelFailure } from "../models/event-stream.ts";
-import { isAnswer, REFUSED, told } from "../models/history.ts";
+import { isAnswer, REFUSED, sendable, told } from "../models/history.ts";
 import { fullAt, shortAt } from "../models/limits.ts";
 import { isTooLong } from "../models/refusals.ts";
 import { sendFrame } from "../output.ts";
 import type { Session } from "../session.ts";
-import { askChosenModel, contextTokens } from "./rounds.ts";
+import type { Model } from "../start/config-files.ts";
+import { askChosenModel, contextTokens, questionOf } from "./rounds.ts";
 
 /**
  * The number of characters of the person's own messages that are kept, the newest first, since they define the task.
@@ -59,11 +60,9 @@ export async function prepareRetry(session: Session, signal: AbortSignal): Promi
   const last = messages.at(-1);
   const refusal = last?.role === "assistant" ? last.errorMessage : undefined;
   if (!refusal || !conversation.modelMessages().some(isAnswer)) return false;
-  const answer = messages.findLast(isAnswer);
-  const isOwn = answer?.model === model.id && answer.provider === model.provider;
-  // This model has accepted all up to its last answer, so only what is new can be at fault. New results are left out by
-  // the next attempt. If it is the person's request, they are told.
-  if (isOwn && !isTooLong(refusal))
+  // Only what is new can be at fault. New results are left out by the next attempt. If it is the person's request, they
+  // are told.
+  if (hasAccepted(model, messages) && !isTooLong(refusal))
     return messages.findLast(({ role }) => role !== "assistant")?.role === "toolResult";
   try {
     const tokensBefore = await shorten(session, signal, refusal);
@@ -73,6 +72,12 @@ export async function prepareRetry(session: Session, signal: AbortSignal): Promi
   } catch {
     return false;
   }
+}
+
+/** Whether the last answer is this model's, so that it has accepted all before. */
+function hasAccepted({ id, provider }: Model, messages: readonly Message[]): boolean {
+  const answer = messages.findLast(isAnswer);
+  return answer?.model === id && answer.provider === provider;
 }
 
 /**
@@ -151,8 +156,12 @@ async function summaryOf(
     if (message.role !== "assistant") return message.role === "user" ? [message] : [];
     return [{ ...message, content: message.content.filter(({ type }) => type === "text") }];
   });
-  const versions = [messages, messages.map(lighter), [userMessage(notes(said))]];
-  if (isRefused) versions.shift();
+  const shortest = [userMessage(notes(said))];
+  const longer = [messages, messages.map(lighter)].slice(isRefused ? 1 : 0);
+  // After a model with a larger context, some servers would silently leave out the beginning.
+  const mayFit = (version: readonly Message[]) =>
+    hasAccepted(session.model, messages) || requestTokens(session, version) < session.model.contextWindow;
+  const versions = [...longer.filter(mayFit), shortest];
   let accepted: readonly Message[] | undefined;
   for (const version of versions) {
     const draft = new MessageDraft(() => {});
@@ -169,6 +178,11 @@ async function summaryOf(
     accepted ??= version;
   }
   return notes(accepted ?? said);
+}
+
+function requestTokens(session: Session, messages: readonly Message[]): number {
+  const { instructions, tools, model } = questionOf(session);
+  return estimatedTokens([instructions, ...tools, ...sendable(messages, model)]);
 }
 
 const userMessage = (content: string): Message => ({ role: "user", content, timestamp: 0 });
