@@ -480,6 +480,24 @@ test("a summary keeps what was asked for before a long log was pasted and subage
   for (const wish of ["prod.db", "Why does this fail?", "Answer in one line."]) expect(last).toContain(wish);
 });
 
+test("a summary keeps what the person answered to a question", async () => {
+  const { model, harness, say } = await talk("openai-completions", ({ raw }, count) => {
+    if (raw.includes("will be shortened now")) return SUMMARY;
+    return count === 0 ? { calls: [{ id: "0", name: "ask_user_question", args: {} }] } : { text: "Done." };
+  });
+  const tool = { name: "ask_user_question", label: "Ask", loadMode: "full", parameters: {} };
+  await harness.request("set_host_tools", { tools: [tool] });
+  const answers = [{ question: "Which tables may go?", answers: ["All but 4711"] }];
+  const content = [{ type: "text", text: JSON.stringify({ answers }) }];
+  const done = say("Clean up.");
+  const { id } = await harness.next("host_tool_call");
+  harness.send({ type: "host_tool_result", id, result: { content } });
+  await done;
+  await harness.request("compact");
+  await say("Go on.");
+  expect(model.requests.at(-1)?.raw).toContain("All but 4711");
+});
+
 test("a model gets its thoughts back though the person has chosen no levels for them", async () => {
   const { model, say } = await talk("openai-responses", (_, count) =>
     count < 2 ? { thought: "Hm.", ...reading("a.txt") } : { text: "Done." },

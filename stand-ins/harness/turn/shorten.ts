@@ -1,9 +1,11 @@
 import { unwrapGoalPrompt } from "../../../src/host/harness/prompts/goal.ts";
+import { ASK_USER_QUESTION_HOST_TOOL } from "../../../src/host/tools/question.ts";
 import { withoutSkillText } from "../../../src/shared/prompts/prompt-text.ts";
 import {
   REQUESTED_RESULT_START,
   RESULT_MESSAGE_START,
 } from "../../../src/shared/prompts/subagent-results.ts";
+import { asRecord, parseJson } from "../../../src/shared/text/json-values.ts";
 import { truncate } from "../../../src/shared/text/output-caps.ts";
 import { estimatedTokens } from "../conversation/conversation.ts";
 import type { AssistantPart, Message, ResultPart } from "../conversation/records.ts";
@@ -111,11 +113,17 @@ export async function shorten(session: Session, signal: AbortSignal, refusal?: s
   return tokensBefore;
 }
 
-/** What the person wrote, as far as there is room. What subagents answered only gets what is left of it. */
+/**
+ * What the person wrote, also as an answer to a question, as far as there is room. What subagents answered only gets
+ * what is left of it.
+ */
 function requestsIn(messages: readonly Message[], room: number): string[] {
-  const texts = messages.flatMap((message) =>
-    message.role === "user" && message.content !== REFUSED ? message.content.split(BEFORE_RESULTS) : [],
-  );
+  const texts = messages.flatMap((message) => {
+    if (message.role === "user" && message.content !== REFUSED) return message.content.split(BEFORE_RESULTS);
+    if (message.role !== "toolResult" || message.toolName !== ASK_USER_QUESTION_HOST_TOOL.name) return [];
+    const result = textOf(message.content);
+    return asRecord(parseJson(result))?.answers ? result : [];
+  });
   const parts = texts.map((text) => ({ text, isResult: RESULT.test(text), kept: "" }));
   // The workbench adds the goal to each request, and to some a skill's instructions: the last ones are enough.
   const last = parts.findLast(({ text }) => withoutAdditions(text) !== text);
