@@ -15,7 +15,7 @@ import {
   remoteCwd,
 } from "../../../shared/sessions/remote-target.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
-import { asArray, asRecord, asString } from "../../../shared/text/json-values.ts";
+import { asArray, asRecord, asString, str } from "../../../shared/text/json-values.ts";
 import {
   deployRemoteRuntime,
   type RemoteDeployment,
@@ -186,7 +186,8 @@ function checkIdentity(answer: unknown, workspace: ConnectedWorkspace, runtimeHa
   const { workspaceId, serverId, root, runtimeVersion, capabilities } = identity;
   const isSound =
     workspaceId === workspace.id &&
-    asString(serverId) &&
+    // It is stored with each of the host's sessions.
+    /^.{1,256}$/s.test(str(serverId)) &&
     asString(root)?.startsWith("/") &&
     typeof runtimeVersion === "string" &&
     asArray(capabilities)?.every((capability) => typeof capability === "string");

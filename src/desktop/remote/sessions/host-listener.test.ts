@@ -90,6 +90,13 @@ test("of the sessions that a host names without end, only those in the list are 
   expect(sink.sessionEvent).toHaveBeenCalledTimes(1);
 });
 
+test("a host that names one session thousands of times is asked about it once", async () => {
+  const { request, sink } = await listenTo(
+    Array.from({ length: 10_000 }, () => ({ sessionId: "s", running: true })),
+  );
+  expect([request, sink.sessionEvent].map(({ mock }) => mock.calls.length)).toEqual([2, 2]);
+});
+
 test("after a restart a session that is still at work tells since when, and what it does", async () => {
   const id = remoteSessionId("a".repeat(32), "s0");
   const call = { callId: "c", name: "bash", args: { command: "make" } };

@@ -158,7 +158,9 @@ export class HostListener {
     for (const pending of this.#stoppedIn(workspaceId)) {
       this.#tellStopped(pending, binding.connection).catch(() => undefined);
     }
-    const there = (await binding.connection.request("agent/sessions")) as RemoteSessionSummary[];
+    const answer = (await binding.connection.request("agent/sessions")) as RemoteSessionSummary[];
+    // Each once, however often the host names it.
+    const there = [...new Map(answer.map((summary) => [summary.sessionId, summary])).values()];
     if (!this.#isCurrent(workspaceId, binding)) return;
     if (!this.#met.has(workspaceId)) {
       const takeTurns = inTurns();
@@ -246,14 +248,12 @@ export class HostListener {
       const { draftId, sessionId, turnId } = told;
       const id = names.id(sessionId);
       const isOwn = starts.ofTurn(workspaceId, draftId, turnId) !== undefined;
-      if (!isOwn && !records.all().has(id) && records.room(workspaceId) === 0) return undefined;
+      // Other desktops begin sessions too. A draft that the host once refused may have become a session elsewhere.
+      const begun = { sessionId, title: "", cwd: "", running: true };
+      if (!isOwn && records.writeAll(workspaceId, [begun]).length === 0) return undefined;
       binding.heard.add(id);
       if (isOwn) starts.adopt(workspaceId, draftId, sessionId, turnId);
-      else {
-        // Other desktops begin sessions too. A draft that the host once refused may have become a session elsewhere.
-        records.write(workspaceId, sessionId, undefined);
-        this.#sink.sessionsChanged();
-      }
+      else this.#sink.sessionsChanged();
       return undefined;
     }
     const pending = starts.get(told.key);

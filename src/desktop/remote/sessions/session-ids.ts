@@ -11,7 +11,10 @@ const MOST_KNOWN = 10_000;
  * no session can be called as the host says.
  */
 export function remoteSessionId(workspaceId: string, innerId: string): string {
-  if (!isRegistryId(innerId)) throw new Error("The remote host named an invalid session.");
+  // Control characters would take six times their length in the list of sessions.
+  if (!isRegistryId(innerId) || /[\u0000-\u001f]/.test(innerId)) {
+    throw new Error("The remote host named an invalid session.");
+  }
   return `remote-${workspaceId}-${createHash("sha256").update(innerId).digest("hex")}`;
 }
 

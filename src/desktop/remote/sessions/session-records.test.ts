@@ -45,6 +45,16 @@ test("a page can tell by its draft's id that its request began at the host, and 
   expect(entry && formerIdsOf(entry)).toEqual(["draft-1"]);
 });
 
+test.each([
+  ["ids that a session had before", { formerIds: Array.from({ length: 1000 }, (_, nth) => `draft-${nth}`) }],
+  ["an id that takes six times its length in the file", { formerIds: [`draft-${"\u0001".repeat(500)}`] }],
+])("a host can't fill the list, which also holds this machine's sessions: %s", (_, more) => {
+  const { registry, records } = known();
+  const sessions = [there("usual"), { ...there("large"), ...more }];
+  expect(records.writeAll(id, sessions)).toEqual([sessions[0]]);
+  expect(registry.readRegistry().size).toBe(1);
+});
+
 test("hundreds of sessions that go on under other ids are written down in one go, with what is known of them", () => {
   const { registry, records, moveRegistryEntries } = known();
   const numbers = Array.from({ length: 300 }, (_, index) => index);

@@ -27,6 +27,8 @@ export interface RegistryAccess {
 
 /** How many sessions of one host are listed: the list also holds those of this machine. */
 export const MOST_LISTED = 2000;
+/** For the same reason, what a host tells of a session is only written down if it takes no more characters. */
+const LONGEST_ENTRY = 2000;
 const LONGEST_MODEL = 256;
 
 /** What this desktop has written down of sessions on other hosts, in its own list of sessions. */
@@ -58,30 +60,33 @@ export class RemoteSessionRecords {
     return id;
   }
 
-  /** How many more sessions of the host can be listed. */
-  room(workspaceId: string): number {
-    const listed = [...this.all().values()].filter(({ remote }) => remote?.workspaceId === workspaceId);
-    return Math.max(0, MOST_LISTED - listed.length);
-  }
-
   /**
    * Writes down what a host tells of its sessions, all in one: there may be thousands, the newest at the end. Answers
    * those that are listed; nothing is made of the others.
    */
   writeAll(workspaceId: string, summaries: readonly RemoteSessionSummary[]): RemoteSessionSummary[] {
-    const all = this.all();
-    const isListed = ({ sessionId }: RemoteSessionSummary) =>
-      all.has(remoteSessionId(workspaceId, sessionId));
+    const ids = this.#idsIn(workspaceId);
+    const isListed = ({ sessionId }: RemoteSessionSummary) => ids.has(sessionId);
     const others = summaries.filter((summary) => !isListed(summary));
-    const fitting = others.slice(Math.max(0, others.length - this.room(workspaceId)));
-    const listed = [...summaries.filter(isListed), ...fitting];
-    this.#save(
-      listed.map((summary) => [
-        remoteSessionId(workspaceId, summary.sessionId),
-        this.#entryOf(workspaceId, summary.sessionId, { summary }),
-      ]),
-    );
-    return listed;
+    const room = Math.max(0, MOST_LISTED - ids.size);
+    const listed = [...summaries.filter(isListed), ...others.slice(Math.max(0, others.length - room))]
+      .map((summary) => ({
+        summary,
+        id: remoteSessionId(workspaceId, summary.sessionId),
+        entry: this.#entryOf(workspaceId, summary.sessionId, { summary }),
+      }))
+      .filter(({ summary, entry }) => isListed(summary) || JSON.stringify(entry).length <= LONGEST_ENTRY);
+    this.#save(listed.map(({ id, entry }) => [id, entry]));
+    return listed.map(({ summary }) => summary);
+  }
+
+  /** What the workspace's sessions are called here, by what their host calls them. */
+  #idsIn(workspaceId: string): Map<unknown, string> {
+    const ids = new Map<unknown, string>();
+    for (const [id, { remote }] of this.all()) {
+      if (remote?.workspaceId === workspaceId) ids.set(remote.sessionId, id);
+    }
+    return ids;
   }
 
   #entryOf(
@@ -146,17 +151,20 @@ export class RemoteSessionRecords {
    */
   followIds(workspaceId: string, summaries: readonly RemoteSessionSummary[]): [from: string, to: string][] {
     const all = this.all();
-    const moves = summaries.flatMap(({ sessionId, formerIds }) => {
-      const targetId = remoteSessionId(workspaceId, sessionId);
-      return (asArray(formerIds) ?? []).filter(isRegistryId).flatMap((former) => {
-        const sourceId = remoteSessionId(workspaceId, former);
+    const ids = this.#idsIn(workspaceId);
+    const moves = summaries.flatMap(({ sessionId, formerIds }) =>
+      (asArray(formerIds) ?? []).flatMap((former) => {
+        const sourceId = ids.get(former) ?? "";
         const entry = all.get(sourceId);
-        if (!entry?.remote || sourceId === targetId) return [];
+        if (!entry?.remote || former === sessionId) return [];
+        // It goes on in one other, however many name it.
+        ids.delete(former);
+        const targetId = remoteSessionId(workspaceId, sessionId);
         // The person has put it away, since it could not be opened, and goes on in the other one.
         if (entry.archived && all.has(targetId)) return [];
         return { sourceId, targetId, entry: { ...entry, remote: { ...entry.remote, sessionId } } };
-      });
-    });
+      }),
+    );
     if (moves.length === 0) return [];
     return this.#registry.moveRegistryEntries(moves).map(({ sourceId, targetId }) => [sourceId, targetId]);
   }
