@@ -12,7 +12,7 @@ import { cloneCloudRepository, cloudRepositories, createCloudSession } from "./c
 import { suspendSandboxSession } from "./sandbox-sessions.ts";
 import { createPullRequest } from "./session-repositories.ts";
 import { CloudRunner } from "./sessions/cloud-runner.ts";
-import { cloudSession } from "./sessions/session-state.ts";
+import { cloudSession, noteAuthor } from "./sessions/session-state.ts";
 
 let gateway: Gateway;
 let events: AgentEvent[];
@@ -354,6 +354,12 @@ test("a conversation that is gone is replaced by the latest one, and a prompt fo
   expect(known).toMatch(/^ses_/);
 });
 
+test("a conversation with an endless name does not get into the list of sessions", async () => {
+  gateway.play({ route: "/coding-harness/session", body: [{ id: "x".repeat(1_000_000) }] });
+  await expect(start("how are you")).rejects.toThrow("invalid agent conversation list");
+  expect(getEntry(sessionId)?.raw?.vorqCloudInnerSession).toBeUndefined();
+});
+
 test("a prompt that the agent may have got is not sent again", async () => {
   const detail = { code: "coding_harness_upstream_error", message: "No answer", retryable: true };
   gateway.play({ route: "/prompt_async", status: 502, body: { detail } });
@@ -428,6 +434,14 @@ test("without a model the person is asked for one, and nothing is sent", async (
     { message: "Choose a model before sending a message." },
     { status: "error" },
   ]);
+});
+
+test("messages without anything to show don't fill the memory, however many the agent names", () => {
+  const session = cloudSession({ id: "s", isCurrent: () => true, listChanged() {}, tell() {} });
+  noteAuthor(session, "x".repeat(1_000_000), "user");
+  for (let nth = 0; nth < 20_000; nth++) noteAuthor(session, `${nth}`, "user");
+  const { requests } = session.view;
+  expect([requests.size, requests.has("19999")]).toEqual([10_000, true]);
 });
 
 test("the computer has to wait while the windows take a huge piece of its answer", () => {

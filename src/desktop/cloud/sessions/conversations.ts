@@ -1,6 +1,7 @@
+import { isRegistryId } from "../../../host/sessions/registry-entry.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
-import { asArray, asNumber, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
+import { asArray, asNumber, asRecord, type JsonRecord } from "../../../shared/text/json-values.ts";
 import {
   askAgent,
   isAnswerLost,
@@ -25,7 +26,7 @@ export const conversationPath = (id: string, below: string) => `/session/${encod
 /** The agent's conversations, the latest used first. */
 async function listConversations({ id }: CloudSession): Promise<string[]> {
   const rows = asArray(await askAgent(id, "/session"))?.map(asRecord);
-  if (!rows?.every((row) => asString(row?.id))) {
+  if (!rows?.every((row) => isRegistryId(row?.id))) {
     throw new Error(
       t(
         "A sessão na nuvem retornou uma lista inválida de conversas do agente.",
@@ -67,8 +68,8 @@ async function findConversation(session: CloudSession, { anew }: Search): Promis
 
 async function beginConversation(session: CloudSession): Promise<string> {
   const answer = await askAgent(session.id, "/session", { method: "POST", body: {} });
-  const id = asString(asRecord(answer)?.id);
-  if (!id) {
+  const id = asRecord(answer)?.id;
+  if (!isRegistryId(id)) {
     throw new Error(
       t(
         "A sessão na nuvem não informou a conversa do agente.",
@@ -171,7 +172,7 @@ export async function sendPrompt(
   sleep: Sleep,
 ): Promise<boolean> {
   const body = { parts: [{ type: "text", text }], model };
-  const known = new Set(session.view.roles.keys());
+  const known = new Set(session.view.requests);
   const send = (to: string) =>
     askAgent(session.id, conversationPath(to, "/prompt_async"), { method: "POST", body });
   try {

@@ -2,7 +2,7 @@ import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 import { askAgent, isNotFound, isUnavailable, streamAgentEvents } from "../agent-client.ts";
 import { showPart } from "./parts.ts";
-import { type CloudSession, type EndDoubt, hasTurn } from "./session-state.ts";
+import { type CloudSession, type EndDoubt, hasTurn, noteAuthor } from "./session-state.ts";
 import { endFailedTurn, endTurn, noteBusy } from "./turn-end.ts";
 import { announceUsage } from "./usage.ts";
 
@@ -113,7 +113,7 @@ function handleEvent(session: CloudSession, event: JsonRecord): void {
     case "message.updated": {
       const message = asRecord(properties.info);
       const [id, role] = [asString(message?.id), asString(message?.role)];
-      if (id && role) session.view.roles.set(id, role);
+      if (id && role) noteAuthor(session, id, role);
       if (message) announceUsage(session, message);
       break;
     }

@@ -11,7 +11,7 @@ export function showPart(session: CloudSession, part: JsonRecord): void {
   const { view } = session;
   const [id, messageId] = [asString(part.id), asString(part.messageID)];
   const text = spokenText(part);
-  if (!id || !messageId || !text || view.roles.get(messageId) === "user") return;
+  if (!id || !messageId || !text || view.requests.has(messageId)) return;
   const shown = view.texts.get(id) ?? "";
   if (text === shown) return;
   view.texts.set(id, text);

@@ -1,4 +1,4 @@
-import type { SessionRegistryEntry } from "../../../host/sessions/registry-entry.ts";
+import { isRegistryId, type SessionRegistryEntry } from "../../../host/sessions/registry-entry.ts";
 import { getEntry, saveRegistry } from "../../../host/sessions/registry-store.ts";
 import { Pace } from "../../../host/streams/pace.ts";
 import type { TokenUsage } from "../../../shared/models/token-usage.ts";
@@ -36,8 +36,8 @@ interface ConversationView {
   readonly texts: Map<string, string>;
   /** Parts that still grow. */
   readonly open: Set<string>;
-  /** Who wrote a message. */
-  readonly roles: Map<string, string>;
+  /** The person's messages. */
+  readonly requests: Set<string>;
   readonly callsStarted: Set<string>;
   readonly callsEnded: Set<string>;
   /** Messages of which nothing is left to be shown. */
@@ -119,7 +119,7 @@ function emptyView(): ConversationView {
   return {
     texts: new Map(),
     open: new Set(),
-    roles: new Map(),
+    requests: new Set(),
     callsStarted: new Set(),
     callsEnded: new Set(),
     shownMessages: new Set(),
@@ -128,6 +128,17 @@ function emptyView(): ConversationView {
     totalTokens: 0,
     isUsageWhole: false,
   };
+}
+
+/** No conversation has more. An agent may name any number of messages in which there is nothing to show. */
+const MOST_REQUESTS = 10_000;
+
+/** Notes who wrote a message: the texts in the person's own are not the agent's. */
+export function noteAuthor({ view: { requests } }: CloudSession, id: string, role: string): void {
+  if (role !== "user" || !isRegistryId(id)) return;
+  requests.add(id);
+  const [oldest = id] = requests;
+  if (requests.size > MOST_REQUESTS) requests.delete(oldest);
 }
 
 export const hasTurn = ({ run, isBusy }: CloudSession) => run !== undefined || isBusy;

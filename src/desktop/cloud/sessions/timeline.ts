@@ -6,7 +6,7 @@ import type { TimelineItem } from "../../../shared/timeline/timeline-item.ts";
 import { readConversation, wake } from "./conversations.ts";
 import { follow, isAtWork, type Sleep, statusOf } from "./event-follower.ts";
 import { callOf, noteCall, spokenText } from "./parts.ts";
-import { type CloudSession, hasTurn } from "./session-state.ts";
+import { type CloudSession, hasTurn, noteAuthor } from "./session-state.ts";
 import { describeCloudFailure, isToldAlready, noteBusy } from "./turn-end.ts";
 import { countUsage, isFinishedAnswer, shownUsage } from "./usage.ts";
 
@@ -24,7 +24,7 @@ export async function readTimeline(session: CloudSession, sleep: Sleep): Promise
     const message = asRecord(row?.info);
     const [id, role] = [asString(message?.id), asString(message?.role)];
     if (!message || !id || (role !== "user" && role !== "assistant")) continue;
-    view.roles.set(id, role);
+    noteAuthor(session, id, role);
     // What is still being written is read once more at the end of its turn.
     if (role === "user" || isFinishedAnswer(message)) view.shownMessages.add(id);
     if (isFinishedAnswer(message)) {

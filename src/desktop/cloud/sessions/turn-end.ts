@@ -5,7 +5,7 @@ import { asArray, asRecord, asString, str } from "../../../shared/text/json-valu
 import { askAgent } from "../agent-client.ts";
 import { conversationPath } from "./conversations.ts";
 import { completePart, sealTexts } from "./parts.ts";
-import { type CloudSession, hasTurn } from "./session-state.ts";
+import { type CloudSession, hasTurn, noteAuthor } from "./session-state.ts";
 import { announceUsage } from "./usage.ts";
 
 /** How many of the latest messages are read again when a turn ends. */
@@ -109,7 +109,7 @@ async function showMissed(
     if (!message || !id || !role) continue;
     if (role === "assistant") announceUsage(session, message, model);
     if (view.shownMessages.has(id)) continue;
-    view.roles.set(id, role);
+    noteAuthor(session, id, role);
     view.shownMessages.add(id);
     if (role !== "assistant") continue;
     for (const part of asArray(row?.parts) ?? []) {
