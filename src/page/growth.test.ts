@@ -38,6 +38,13 @@ const EVENTS: Record<string, (nth: number) => readonly AgentEvent[]> = {
     { type: "preview-url", callId: "server", url: `http://localhost/${nth}` },
   ],
   "subagents' runs": (nth) => [{ type: "subagent-run", run: runOf(nth) }],
+  questions: (nth) => [{ type: "question-asked", request: { ...cardOf(nth), questions: [] } }],
+  permissions: (nth) => [
+    {
+      type: "permission-asked",
+      request: { ...cardOf(nth), tool: "bash", title: "", description: "", resources: [], grantKey: "" },
+    },
+  ],
   notes: (nth) => [{ type: "error", message: `Note ${nth}` }],
   "used tokens": (nth) => [
     { type: "usage", usage: { inputTokens: nth, outputTokens: 1, contextLimit: 0 } as const },
@@ -46,6 +53,8 @@ const EVENTS: Record<string, (nth: number) => readonly AgentEvent[]> = {
 
 const runOf = (nth: number) =>
   ({ id: `${nth}`, assignment: `Task ${nth}`, definition: { name: "reader" } }) as SubagentRun;
+
+const cardOf = (nth: number) => ({ id: `${nth}`, sessionID: "session" });
 
 type Listener = (nth: number) => void;
 

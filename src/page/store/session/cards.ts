@@ -1,12 +1,18 @@
 import { callAskedFor } from "../../../shared/activity-texts/tool-texts.ts";
-import type { PermissionRequest } from "../../../shared/interactions/interaction-requests.ts";
+import {
+  INTERACTION_LIMITS,
+  type PermissionRequest,
+} from "../../../shared/interactions/interaction-requests.ts";
 import type { SessionTimeline } from "../../../shared/protocol/agent-events.ts";
 import type { Card, Session } from "./session.ts";
 import type { ToolItem, Turn } from "./turn.ts";
 
+/** The host on this machine keeps to it, but agents on others may ask without end. */
+const MOST_CARDS = INTERACTION_LIMITS.pendingRequestCount;
+
 export function openCard(session: Session, card: Card): void {
   const others = session.cards.peek().filter(({ request }) => request.id !== card.request.id);
-  session.cards.value = [...others, card];
+  if (others.length < MOST_CARDS) session.cards.value = [...others, card];
 }
 
 export function closeCard(session: Session, requestId: string): void {
@@ -48,7 +54,7 @@ export function showCards(session: Session, timeline: SessionTimeline, before: r
   const read: Card[] = [
     ...(timeline.questions ?? []).map((request): Card => ({ kind: "question", request })),
     ...(timeline.permissions ?? []).map((request): Card => ({ kind: "permission", request })),
-  ];
+  ].slice(0, MOST_CARDS);
   const stillOpen = read
     .filter(({ request: { id } }) => !isIn(before, id) || isIn(shown, id))
     // An existing card is kept, since it may contain an offered rule that is not in the history.
