@@ -12,6 +12,7 @@ import { cloneCloudRepository, cloudRepositories, createCloudSession } from "./c
 import { suspendSandboxSession } from "./sandbox-sessions.ts";
 import { createPullRequest } from "./session-repositories.ts";
 import { CloudRunner } from "./sessions/cloud-runner.ts";
+import { sealTexts, showPart } from "./sessions/parts.ts";
 import { cloudSession, noteAuthor } from "./sessions/session-state.ts";
 
 let gateway: Gateway;
@@ -442,6 +443,18 @@ test("messages without anything to show don't fill the memory, however many the 
   for (let nth = 0; nth < 20_000; nth++) noteAuthor(session, `${nth}`, "user");
   const { requests } = session.view;
   expect([requests.size, requests.has("19999")]).toEqual([10_000, true]);
+});
+
+test("of thousands of texts, few are left to be told as whole when their turn ends", () => {
+  let told: AgentEvent[] = [];
+  const tell = (event: AgentEvent) => void told.push(event);
+  const session = cloudSession({ id: "s", isCurrent: () => true, listChanged() {}, tell });
+  for (let nth = 0; nth < 1000; nth++)
+    showPart(session, { type: "text", id: `${nth}`, messageID: "m", text: "a" });
+  const before = told.filter(({ type }) => type === "assistant-message");
+  told = [];
+  sealTexts(session);
+  expect([before.length, told.length]).toEqual([950, 50]);
 });
 
 test("the computer has to wait while the windows take a huge piece of its answer", () => {

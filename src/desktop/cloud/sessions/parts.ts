@@ -2,6 +2,9 @@ import { asRecord, asString, type JsonRecord, parseJson, str } from "../../../sh
 import type { TimelineTool } from "../../../shared/timeline/timeline-item.ts";
 import type { CloudSession } from "./session-state.ts";
 
+/** An agent writes one text after the other. Telling thousands at a turn's end that they are whole would take seconds. */
+const MOST_OPEN = 50;
+
 /** A piece of a message as the agent has just changed it: its text comes whole each time. */
 export function showPart(session: CloudSession, part: JsonRecord): void {
   if (part.type === "tool") {
@@ -18,6 +21,8 @@ export function showPart(session: CloudSession, part: JsonRecord): void {
   if (text.startsWith(shown)) {
     view.open.add(id);
     session.emit({ type: "assistant-delta", partId: id, text: text.slice(shown.length) });
+    const [oldest = id] = view.open;
+    if (view.open.size > MOST_OPEN) seal(session, oldest);
   } else {
     view.open.delete(id);
     session.emit({ type: "assistant-message", partId: id, text });
@@ -64,14 +69,16 @@ export function noteCall({ view }: CloudSession, { callId, output }: TimelineToo
 
 /** Texts that grew until now are whole; answers which they are. */
 export function sealTexts(session: CloudSession): string[] {
-  const { view } = session;
-  const sealed = [...view.open];
-  view.open.clear();
-  for (const partId of sealed) {
-    const text = view.texts.get(partId);
-    if (text) session.emit({ type: "assistant-message", partId, text });
-  }
+  const sealed = [...session.view.open];
+  for (const partId of sealed) seal(session, partId);
   return sealed;
+}
+
+function seal(session: CloudSession, partId: string): void {
+  const { open, texts } = session.view;
+  open.delete(partId);
+  const text = texts.get(partId);
+  if (text) session.emit({ type: "assistant-message", partId, text });
 }
 
 /** Shows what the stream has missed of a part that is read again at the end of its turn. */
