@@ -52,7 +52,8 @@ export function remoteRouting(workspaces: Pick<RemoteWorkspaces, "get" | "connec
     const there = { ...params };
     for (const field of FOLDER_FIELDS) if (isRemoteCwd(there[field])) there[field] = workspace.root;
     const connection = await workspaces.connection(id);
-    return connection.request("workspace/request", { method, params: there });
+    // With undefined, the request would be carried out here too.
+    return (await connection.request("workspace/request", { method, params: there })) ?? {};
   };
 }
 

@@ -185,6 +185,9 @@ test("requests about a remote folder are carried out there", async () => {
     method: "git/fileAt",
     params: { cwd: "/srv/dados", path: "a.txt" },
   });
+  // Undefined would have it carried out here.
+  request.mockResolvedValueOnce(undefined);
+  expect(await route("git/info", { cwd })).toEqual({});
   await expect(route("subagents/list", { cwd })).rejects.toThrow(
     "This action is not available for remote folders.",
   );
