@@ -154,6 +154,12 @@ test("a subagent that waits stays with its session when that goes on under anoth
   expect([stateOf("t"), center.runningCount]).toEqual(["idle", 0]);
 });
 
+test("only the session whose agent asks waits, whichever its card names", () => {
+  event("s", permission({ sessionID: "made up" }));
+  event("s", { type: "question-asked", request: { id: "q", sessionID: "another", questions: [] } });
+  expect([center.runningCount, Object.keys(center.paneActivities())]).toEqual([1, ["s"]]);
+});
+
 test("each session that waits is told, though agents give their requests the same ids", async () => {
   event("s", permission({ title: "Allow tool bash?", description: "rm -rf build" }));
   event("t", permission({ sessionID: "t" }));

@@ -189,13 +189,13 @@ export class AgentActivityCenter {
         }
         return;
       case "question-asked":
-        this.#askQuestion(event.request);
+        this.#askQuestion(id, event.request);
         return;
       case "question-resolved":
         this.#resolve(id, `question:${event.requestID}`);
         return;
       case "permission-asked":
-        this.#askPermission(event.request);
+        this.#askPermission(id, event.request);
         return;
       case "permission-resolved":
         this.#resolve(id, `permission:${event.requestID}`);
@@ -263,9 +263,7 @@ export class AgentActivityCenter {
     this.#notify(notice, id, notificationLine(stats));
   }
 
-  #askQuestion(request: QuestionRequest): void {
-    const id = request.sessionID;
-    if (this.#deleted.has(id)) return;
+  #askQuestion(id: string, request: QuestionRequest): void {
     const key = `question:${request.id}`;
     this.#wait(id, key, request, ActivityCopy.activityAwaitingAnswer);
     const [question] = request.questions;
@@ -275,9 +273,7 @@ export class AgentActivityCenter {
     this.#announce(key, "question", id, body);
   }
 
-  #askPermission(request: PermissionRequest): void {
-    const id = request.sessionID;
-    if (this.#deleted.has(id)) return;
+  #askPermission(id: string, request: PermissionRequest): void {
     this.#options.notifier.prepare();
     const key = `permission:${request.id}`;
     // A card of an app's view does not make the run wait.
