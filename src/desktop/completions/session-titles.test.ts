@@ -1,5 +1,6 @@
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
 import { temporaryStore } from "../../host/files/temporary-folder.fixture.ts";
@@ -100,6 +101,20 @@ test("what is no name is tried again after the next turn", async () => {
     finish("s");
     expect(renamed).toHaveBeenCalledOnce();
   });
+});
+
+test("a name that never comes is asked for ten times, however often a host tells the end of a turn", async () => {
+  begin("nameless");
+  gateway.play({ route: "/responses", body: { output_text: "I can't help with that.\nSorry." }, times: 100 });
+  await vi.waitFor(() => {
+    finish("nameless");
+    expect(asked()).toBe(10);
+  });
+  for (let times = 0; times < 20; times++) {
+    await delay(10);
+    finish("nameless");
+  }
+  expect(asked()).toBe(10);
 });
 
 test.each([

@@ -17,20 +17,27 @@ const UNTITLED = ["", "Sessão sem título", "Untitled session"];
 
 /** How many sessions are named at a time; others are named after their next turn. */
 const MOST_NAMED = 16;
+/** How often a name is asked for while the model answers none: each time costs the person a request. */
+const MOST_TRIES = 10;
 
 /** Gives each new session a short name after its first finished turn. */
 export function sessionTitles(host: Pick<BridgeServices, "sessionsChanged">): Subsystem {
-  /** Each name costs the person a request, and a remote host may tell the end of a turn any number of times. */
+  /** A remote host may tell the end of a turn any number of times. */
   const naming = new Set<string>();
+  const tries = new Map<string, number>();
   return {
     hear(push) {
       if (push.kind !== "agent-event" || push.event.type !== "status" || push.event.status !== "done") return;
       const { key } = push;
-      if (naming.has(key) || naming.size >= MOST_NAMED) return;
+      const tried = tries.get(key) ?? 0;
+      if (naming.has(key) || naming.size >= MOST_NAMED || tried >= MOST_TRIES) return;
       naming.add(key);
+      tries.set(key, tried + 1);
       void nameSession(key).then((isNamed) => {
         naming.delete(key);
-        if (isNamed) host.sessionsChanged();
+        if (!isNamed) return;
+        tries.delete(key);
+        host.sessionsChanged();
       });
     },
   };
