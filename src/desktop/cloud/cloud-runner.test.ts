@@ -305,6 +305,19 @@ test("an agent that begins and ends turns without pause has one of them read at 
   await ended(20);
 });
 
+test("an agent that begins and ends turns without pause is not written down each time", async () => {
+  const busy = { type: "session.status", properties: { status: { type: "busy" } } };
+  await start("how are you");
+  await ended();
+  const written = vi.spyOn(sink, "sessionsChanged");
+  gateway.play({ route: "/message", body: [], times: 200 });
+  say(...Array.from({ length: 200 }, () => [busy, idle]).flat());
+  harness.listenAnew();
+  await vi.waitFor(() => expect(of("done").length).toBe(201), { timeout: 60_000 });
+  expect(written.mock.calls.length).toBeLessThan(150);
+  written.mockRestore();
+});
+
 test("a call is told once, however often it comes, and with whatever it was called", async () => {
   const call = (callID: string, state: JsonRecord) => ({
     type: "message.part.updated",

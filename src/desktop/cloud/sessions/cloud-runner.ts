@@ -7,6 +7,7 @@ import type {
 } from "../../../host/runners/session-runner.ts";
 import type { SessionRegistry } from "../../../host/sessions/registry-entry.ts";
 import { entryRemains, getEntry, readRegistry, saveRegistry } from "../../../host/sessions/registry-store.ts";
+import { CalmNews } from "../../../host/streams/pace.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import type { SessionTimeline } from "../../../shared/protocol/agent-events.ts";
 import { suspendSandboxSession } from "../sandbox-sessions.ts";
@@ -149,6 +150,7 @@ export class CloudRunner implements SessionRunner {
   }
 
   dispose(): void {
+    for (const session of this.#sessions.values()) keepAtWork(session);
     this.#isDisposed = true;
     for (const id of this.#sessions.keys()) this.#letGo(id);
   }
@@ -168,13 +170,16 @@ export class CloudRunner implements SessionRunner {
     if (!getEntry(id)) throw sessionMissing();
     const known = this.#sessions.get(id);
     if (known) return known;
+    // An agent may begin and end turns without pause, and each would be written down.
+    const changes = new CalmNews(() => {
+      if (!session.isCurrent()) return;
+      keepAtWork(session);
+      this.#sink.sessionsChanged();
+    });
     const session = cloudSession({
       id,
       isCurrent: () => !this.#isDisposed && this.#sessions.get(id) === session && getEntry(id) !== undefined,
-      listChanged: () => {
-        keepAtWork(session);
-        this.#sink.sessionsChanged();
-      },
+      listChanged: () => changes.tell(),
       tell: (event, turnId) => this.#sink.event(id, event, turnId),
     });
     this.#sessions.set(id, session);
