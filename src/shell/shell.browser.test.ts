@@ -377,12 +377,19 @@ describe.skipIf(!browser)("the shell over a browser", () => {
       const parts = JSON.stringify(`${component}<a href="/one" target="inside">Link</a>`);
       const follow = `document.body.setHTMLUnsafe(${parts}); document.body.lastChild.click()`;
       await session.send("Runtime.evaluate", { expression: follow, userGesture: true });
-      const inside = "document.body.firstChild.shadowRoot.firstChild.contentDocument.title";
-      await soon(async () =>
-        expect(await session.send("Runtime.evaluate", { expression: inside })).toMatchObject({
-          result: { value: "Site /one" },
-        }),
-      );
+      const frame = "document.body.firstChild.shadowRoot.firstChild";
+      const showsInside = (value: string) =>
+        soon(async () =>
+          expect(
+            await session.send("Runtime.evaluate", { expression: `${frame}.contentDocument.title` }),
+          ).toMatchObject({ result: { value } }),
+        );
+      await showsInside("Site /one");
+      // A script may name it too.
+      const link = `Object.assign(document.body.lastChild, { href: "/two", target: "renamed" })`;
+      const followAgain = `${frame}.contentWindow.name = "renamed"; ${link}.click()`;
+      await session.send("Runtime.evaluate", { expression: followAgain, userGesture: true });
+      await showsInside("Site /two");
       // A link that only a script knows is answered there too.
       const leave = `Object.assign(document.createElement("a"), { href: "/once", target: "_blank" }).click()`;
       await session.send("Runtime.evaluate", { expression: leave, userGesture: true });

@@ -70,13 +70,15 @@ export function answerHere(): void {
   // A frame may be allowed to open windows, but not to leave its place.
   if (window !== window.top) return;
   type Aimed = Partial<Record<"localName" | "name" | "target" | "formTarget", unknown>>;
-  type Holder = Partial<Record<"shadowRoot" | "contentDocument", PageDocument | null>>;
+  type Inner = PageDocument & { readonly defaultView?: { readonly name: string } | null };
+  type Holder = Partial<Record<"shadowRoot" | "contentDocument", Inner | null>>;
   const all = (selector: string, root = document) =>
     [...root.querySelectorAll(selector)] as (Aimed & Holder)[];
-  /** A frame may also stand in a component or in another frame. */
+  /** A frame may also stand in a component or in another frame, and a script may have named it. */
   const hasFrame = (wanted: string, root?: PageDocument): boolean =>
     all("*", root).some(({ localName, name, shadowRoot, contentDocument }) => {
       if (name === wanted && (localName === "iframe" || localName === "frame")) return true;
+      if (contentDocument?.defaultView?.name === wanted) return true;
       const inner = shadowRoot ?? contentDocument;
       return inner ? hasFrame(wanted, inner) : false;
     });
