@@ -150,6 +150,21 @@ test("what the person wrote between requests is back after an undo of both, unle
   expect(restored.map((name) => host.read(name))).toEqual(["mine\r\n", "mine\r\n", "old\n"]);
 });
 
+test("an undo of many requests starts git no more often than one of a few", async () => {
+  const id = await runs("echo 1 > 0.txt");
+  for (const turn of [1, 2, 3, 4]) await runs(`echo 1 > ${turn}.txt`, id, turn);
+  await host.agent.planTurnRestore(id, 0);
+  const calls = join(host.root, "calls");
+  beforeGit("", `echo >> '${calls}'`);
+  const starts: number[] = [];
+  for (const turn of [0, 3]) {
+    writeFileSync(calls, "");
+    expect((await host.agent.planTurnRestore(id, turn)).deleted).toHaveLength(5 - turn);
+    starts.push(readFileSync(calls, "utf8").length);
+  }
+  expect(starts[0]).toBe(starts[1]);
+});
+
 test("what the person wrote between requests is named when it can't come back, since git's rules have changed", async () => {
   const id = await runs("echo 1 > made.txt");
   await host.agent.planTurnRestore(id, 0);

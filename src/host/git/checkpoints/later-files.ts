@@ -6,8 +6,10 @@ import { log } from "../../diagnostics/log.ts";
 import { quietGit, runGit } from "../command/run-git.ts";
 import { wholeAnswer } from "../command/whole-answer.ts";
 import { repositoryFolders } from "../repository.ts";
+import { treesOf } from "./compare-snapshots.ts";
 import { writeCommit } from "./loose-objects.ts";
 import { notedFiles, withNotes } from "./snapshot-notes.ts";
+import { CAPTURE_TIMEOUT_MS } from "./working-tree.ts";
 
 /**
  * A snapshot like the first one, in which the files listed for later ones are as in those. Null when git can't make it,
@@ -23,6 +25,9 @@ export async function withLaterFiles(
     const notes = await notedFiles(root, first);
     const missing = new Set(notes.leftOut);
     const entries: string[] = [];
+    const changes = await changesAlong(root, [first, ...later.keys()]);
+    /** What has changed since the first snapshot. */
+    const changed = new Map<string, string>();
     for (const [commit, paths] of later) {
       const chosen = new Set(paths);
       const { storedWith, ownBytes, ownersOnly, leftOut } = await notedFiles(root, commit);
@@ -34,14 +39,13 @@ export async function withLaterFiles(
       notes.ownBytes = joined(notes.ownBytes, ownBytes);
       notes.ownersOnly = joined(notes.ownersOnly, ownersOnly);
       for (const place of leftOut) missing.add(place);
-      const compare = quietGit(["diff-tree", "-r", "--no-renames", "-z", first, commit]);
-      const pieces = (await wholeAnswer(compare, root)).values();
-      for (const piece of pieces) {
-        const path = pieces.next().value;
-        if (path === undefined) break;
+      for (const [path, entry] of changes.get(commit) ?? []) {
         if (basename(path) === ".gitattributes") return null;
-        const [, mode, , id] = piece.split(" ");
-        if (chosen.has(path)) entries.push(`${mode} ${id}\t${path}`);
+        changed.set(path, entry);
+      }
+      for (const path of chosen) {
+        const entry = changed.get(path);
+        if (entry) entries.push(`${entry}\t${path}`);
       }
     }
     if (entries.length === 0 && missing.size === notes.leftOut.length) return first;
@@ -51,6 +55,41 @@ export async function withLaterFiles(
     log("checkpoint", errorMessage(error));
     return null;
   }
+}
+
+/**
+ * What has changed from each snapshot to the next, as mode and id by path. Git starts once for all of them: each start
+ * takes long on some systems, and there may be one for each request.
+ */
+async function changesAlong(
+  root: string,
+  snapshots: readonly string[],
+): Promise<Map<string, Map<string, string>>> {
+  const trees = await treesOf(root, new Set(snapshots));
+  const steps = snapshots.slice(1).flatMap((commit, index) => {
+    const [before, after] = [trees.get(snapshots[index] ?? ""), trees.get(commit)];
+    if (!before || !after) throw new Error("a snapshot is missing");
+    return before === after ? [] : [{ commit, line: `${before} ${after}\n` }];
+  });
+  const compare = quietGit(["diff-tree", "--stdin", "-r", "--no-renames", "-z"]);
+  const input = steps.map(({ line }) => line).join("");
+  const pieces = (await wholeAnswer(compare, root, CAPTURE_TIMEOUT_MS, input)).values();
+  const next = steps.values();
+  const changes = new Map<string, Map<string, string>>();
+  let told = new Map<string, string>();
+  for (const piece of pieces) {
+    const path = pieces.next().value;
+    if (path === undefined) break;
+    // The line of its step stands before the first file.
+    const begin = piece.indexOf(":");
+    if (begin > 0) {
+      told = new Map();
+      changes.set(next.next().value?.commit ?? "", told);
+    }
+    const [, mode, , id] = piece.slice(begin).split(" ");
+    told.set(path, `${mode} ${id}`);
+  }
+  return changes;
 }
 
 /** Commits the snapshot's files with these entries. Those without a mode take a file out. */

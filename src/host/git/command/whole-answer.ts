@@ -18,11 +18,15 @@ export async function wholeAnswer(
   { program, args, env }: ReturnType<typeof quietGit>,
   cwd: string,
   timeout = TIMEOUT_MS,
+  input = "",
 ): Promise<string[]> {
-  const { stdout } = await promisify(execFile)(program, args, {
+  const answer = promisify(execFile)(program, args, {
     ...{ cwd, env, timeout, killSignal: "SIGKILL", windowsHide: true },
     ...{ encoding: "buffer", maxBuffer: MAX_BYTES },
   });
+  // Git may end without reading it.
+  answer.child.stdin?.on("error", () => {}).end(input);
+  const { stdout } = await answer;
   const text = stdout.toString("utf8");
   return text.includes("\uFFFD") ? stdout.toString("latin1").split("\0").map(readBytes) : text.split("\0");
 }
