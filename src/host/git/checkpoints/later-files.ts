@@ -66,30 +66,32 @@ async function changesAlong(
   snapshots: readonly string[],
 ): Promise<Map<string, Map<string, string>>> {
   const trees = await treesOf(root, new Set(snapshots));
-  const steps = snapshots.slice(1).flatMap((commit, index) => {
-    const [before, after] = [trees.get(snapshots[index] ?? ""), trees.get(commit)];
-    if (!before || !after) throw new Error("a snapshot is missing");
-    return before === after ? [] : [{ commit, line: `${before} ${after}\n` }];
-  });
+  const steps = new Map<string, string>();
+  let before = "";
+  for (const commit of snapshots) {
+    const tree = trees.get(commit);
+    if (!tree) throw new Error("a snapshot is missing");
+    if (before && before !== tree) steps.set(commit, `${before} ${tree}`);
+    before = tree;
+  }
   const compare = quietGit(["diff-tree", "--stdin", "-r", "--no-renames", "-z"]);
-  const input = steps.map(({ line }) => line).join("");
+  const input = [...steps.values()].map((step) => `${step}\n`).join("");
   const pieces = (await wholeAnswer(compare, root, CAPTURE_TIMEOUT_MS, input)).values();
-  const next = steps.values();
-  const changes = new Map<string, Map<string, string>>();
-  let told = new Map<string, string>();
+  const told = new Map<string, Map<string, string>>();
+  let files = new Map<string, string>();
   for (const piece of pieces) {
     const path = pieces.next().value;
     if (path === undefined) break;
-    // The line of its step stands before the first file.
-    const begin = piece.indexOf(":");
-    if (begin > 0) {
-      told = new Map();
-      changes.set(next.next().value?.commit ?? "", told);
+    // Git repeats a step's line before its first file.
+    const [change = "", step] = piece.split("\n").reverse();
+    if (step) {
+      files = new Map();
+      told.set(step, files);
     }
-    const [, mode, , id] = piece.slice(begin).split(" ");
-    told.set(path, `${mode} ${id}`);
+    const [, mode, , id] = change.split(" ");
+    files.set(path, `${mode} ${id}`);
   }
-  return changes;
+  return new Map([...steps].map(([commit, step]) => [commit, told.get(step) ?? new Map()]));
 }
 
 /** Commits the snapshot's files with these entries. Those without a mode take a file out. */
