@@ -159,6 +159,15 @@ test("a search finds what there is, but for what is ignored", async () => {
   await expect(said("grep", { pattern: "(" })).rejects.toThrow(/parenthes/);
 });
 
+test("a warning of git's is no failure of the search", async () => {
+  const { cwd, said } = workIn({ "a.txt": "ação\n", rules: "dist\n" });
+  execFileSync("git", ["init", "--quiet"], { cwd });
+  // Git reads no rules through a link, and says so.
+  symlinkSync("rules", join(cwd, ".gitignore"));
+  expect(await said("grep", { pattern: "ação" })).toMatch(/^a.txt:1: ação\n\[not everything .*\.gitignore/);
+  expect(await said("grep", { pattern: "needle" })).toMatch(/^No matches\.\n\[not everything .*\.gitignore/);
+});
+
 test("one file with very long lines takes nothing from a search but itself", async () => {
   const code = "const render = (props) => needle;\n";
   const { said } = workIn({

@@ -176,10 +176,10 @@ interface Hit {
 /** Returns at most one more hit than is shown. */
 async function hitsOf(pattern: string, locale: string, search: TextSearch): Promise<Hit[]> {
   const { base, folder, notes, how, paths, signal } = search;
-  let { hits, complaint } = await matchingLines(pattern, "P", locale, search);
+  let { hits, complaint, failed } = await matchingLines(pattern, "P", locale, search);
   // Some versions of git only support extended regular expressions.
   if (complaint.includes("USE_LIBPCRE"))
-    ({ hits, complaint } = await matchingLines(pattern, "E", locale, search));
+    ({ hits, complaint, failed } = await matchingLines(pattern, "E", locale, search));
   if (GIVEN_UP.test(complaint)) {
     const listed = await git(
       ["grep", "-lzIP", ...how, "-e", LONG_LINE, "--", ...paths],
@@ -189,12 +189,12 @@ async function hitsOf(pattern: string, locale: string, search: TextSearch): Prom
     const names = listed.split("\0").slice(0, -1);
     if (names.length > 0) {
       const others = [...paths, ...names.map((name) => `:(exclude,literal)${name}`)];
-      ({ hits, complaint } = await matchingLines(pattern, "P", locale, { ...search, paths: others }));
+      ({ hits, complaint, failed } = await matchingLines(pattern, "P", locale, { ...search, paths: others }));
       const files = namesOf(names, search, base);
       notes.add(`[not searched, since their lines are too long for this pattern: ${files}]`);
     }
   }
-  if (complaint && hits.length === 0) throw new Error(complaint);
+  if (failed && hits.length === 0) throw new Error(complaint);
   if (complaint) notes.add(`[not everything was searched: ${complaint.slice(0, MAX_LINE)}]`);
   return hits;
 }
@@ -227,7 +227,7 @@ async function matchingLines(pattern: string, kind: "P" | "E", locale: string, s
   child.stderr.on("data", (text) => {
     complaint += text;
   });
-  const ended = new Promise<void>((done, reject) => child.on("error", reject).on("close", () => done()));
+  const ended = new Promise<number | null>((done, reject) => child.on("error", reject).on("close", done));
   // An error is reported by `await ended`, after the lines so far were read.
   ended.catch(() => {});
   // Reads each byte as one character, since the encoding may differ between files.
@@ -241,8 +241,9 @@ async function matchingLines(pattern: string, kind: "P" | "E", locale: string, s
     if (hits.length > MAX_HITS) break;
   }
   child.kill();
-  await ended;
-  return { hits, complaint: complaint.replaceAll(ANY_LINE_END, "").trim() };
+  // Git answers 1 when nothing matches, also if it could not look into a folder.
+  const failed = Number(await ended) > 1;
+  return { hits, failed, complaint: complaint.replaceAll(ANY_LINE_END, "").trim() };
 }
 
 /** The part of a long line with the match, which begins at this byte. */
