@@ -1,7 +1,10 @@
 import { execFileSync, spawnSync } from "node:child_process";
 import {
+  closeSync,
+  constants,
   existsSync,
   mkdirSync,
+  openSync,
   readdirSync,
   readFileSync,
   rmSync,
@@ -297,6 +300,16 @@ test("a search doesn't leave the folder by a link that stands where its reposito
   symlinkSync(other, join(cwd, "lib"));
   expect(await said("glob", { pattern: "*.txt" })).toBe("a.txt");
   expect(await said("grep", { pattern: "needle" })).toBe("a.txt:1: needle");
+});
+
+test.skipIf(process.platform === "win32")("a pipe is not written to, and stays", async () => {
+  const { cwd, said } = workIn({});
+  execFileSync("mkfifo", ["events"], { cwd });
+  // Somebody who listens, without whom opening the pipe would never end.
+  const listener = openSync(join(cwd, "events"), constants.O_RDONLY | constants.O_NONBLOCK);
+  onTestFinished(() => closeSync(listener));
+  await expect(said("write", { path: "events", content: "stop" })).rejects.toThrow("no regular file");
+  expect(readdirSync(cwd)).toEqual(["events"]);
 });
 
 test("a file whose name came from a Mac is opened and changed, not made a second time", async () => {

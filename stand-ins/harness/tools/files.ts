@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, statSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, statSync } from "node:fs";
 import { dirname } from "node:path";
 import { fileAt } from "../../../src/host/files/path-containment.ts";
 import { aroundChange } from "../../../src/host/harness/history/tool-result.ts";
@@ -78,7 +78,7 @@ function beginningOf(line: string): string {
 export function writeFileText(args: JsonRecord, { cwd, knows }: CallSurroundings): ToolResult {
   const path = String(args.path);
   const file = fileAt(path, cwd);
-  const before = statSync(file, { throwIfNoEntry: false })?.isFile() ? readTextFile(file) : undefined;
+  const before = existsSync(file) ? readTextFile(file) : undefined;
   // The person may have changed the file since the model last read it, and these changes would be lost.
   if (before && before.text !== "" && !knows(file, digestOf(before.bytes))) {
     return failedResult(
