@@ -162,6 +162,25 @@ test("a search finds what there is, but for what is ignored", async () => {
   await expect(said("grep", { pattern: "(" })).rejects.toThrow(/parenthes/);
 });
 
+test.each(["a plain folder", "a repository"])("in %s, a search finds texts in UTF-16", async (kind) => {
+  const table = "CREATE TABLE ação\r\n";
+  const { cwd, said } = workIn({
+    "a.txt": "ação",
+    "sql/le.sql": utf16(table),
+    "sql/be.sql": utf16(table).swap16(),
+  });
+  if (kind === "a repository") execFileSync("git", ["init", "--quiet"], { cwd });
+  expect((await said("grep", { pattern: "a[çc]ão$" })).split("\n").sort()).toEqual([
+    "a.txt:1: ação",
+    "sql/be.sql:1: CREATE TABLE ação",
+    "sql/le.sql:1: CREATE TABLE ação",
+  ]);
+  expect(await said("grep", { pattern: "table", ignore_case: true, files: "le.*" })).toMatch(
+    /^sql\/le.sql:1: [^\n]+$/,
+  );
+  expect(await said("grep", { pattern: "needle" })).toBe("No matches.");
+});
+
 test("a warning of git's is no failure of the search", async () => {
   const { cwd, said } = workIn({ "a.txt": "ação\n", rules: "dist\n" });
   execFileSync("git", ["init", "--quiet"], { cwd });

@@ -10,7 +10,7 @@ import { quietGit } from "../../../src/host/git/command/run-git.ts";
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
 import { type ToolResult, textResult } from "../conversation/records.ts";
 import type { CallSurroundings } from "./native-tools.ts";
-import { westernByte } from "./text-file.ts";
+import { readTextFile, westernByte } from "./text-file.ts";
 
 const MAX_FILES = 500;
 const MAX_HITS = 200;
@@ -26,6 +26,8 @@ const OWN_SETTINGS = SETTINGS.flatMap((setting) => ["-c", setting]);
 const GIVEN_UP = /pcre2\w+ failed with error code/;
 const LONG_LINE = ".{5000}";
 const MAX_NAMES = 10;
+/** How texts in UTF-16 begin. */
+const UTF16_MARK = "\\A(?:\\xff\\xfe|\\xfe\\xff)";
 /** `$` also matches before the carriage return of a Windows line end. */
 const ANY_LINE_END = "(*ANYCRLF)";
 
@@ -107,7 +109,7 @@ export async function searchText(args: JsonRecord, surroundings: CallSurrounding
       signal,
       notes,
     };
-    const looks = [hitsOf(text, UTF8_LOCALE, search)];
+    const looks = [hitsOf(text, UTF8_LOCALE, search), hitsInUtf16(text, search)];
     // Also search files in an older encoding, in which an accented letter is one byte.
     if (western) looks.push(hitsOf(western, "C", search));
     if (one.kind === "repository") {
@@ -197,6 +199,37 @@ async function hitsOf(pattern: string, locale: string, search: TextSearch): Prom
   if (failed && hits.length === 0) throw new Error(complaint);
   if (complaint) notes.add(`[not everything was searched: ${complaint.slice(0, MAX_LINE)}]`);
   return hits;
+}
+
+/** Git takes texts in UTF-16 for binary, so it searches copies of them. */
+async function hitsInUtf16(pattern: string, search: TextSearch): Promise<Hit[]> {
+  const { base, folder, how, notes, paths, signal } = search;
+  const words = ["grep", "-alzP", ...how, "-e", UTF16_MARK, "--", ...paths];
+  const names = (await git(words, folder, signal).catch(() => "")).split("\0").filter(Boolean);
+  if (names.length === 0) return [];
+  const copies = mkdtempSync(join(tmpdir(), "search-"));
+  const unread: string[] = [];
+  try {
+    for (const name of names) {
+      mkdirSync(dirname(join(copies, name)), { recursive: true });
+      try {
+        writeFileSync(join(copies, name), readTextFile(join(folder, name)).text);
+      } catch {
+        unread.push(name);
+      }
+    }
+    if (unread.length > 0)
+      notes.add(`[not searched, since they can't be read: ${namesOf(unread, search, base)}]`);
+    const hits = await hitsOf(pattern, UTF8_LOCALE, {
+      ...search,
+      ...{ base: copies, folder: copies },
+      how: ["--no-index"],
+      paths: [],
+    });
+    return hits.map(({ file, rest }) => ({ file: join(folder, relative(copies, file)), rest }));
+  } finally {
+    rmSync(copies, { recursive: true, force: true });
+  }
 }
 
 function namesOf(names: readonly string[], { folder }: { folder: string }, base: string): string {
