@@ -1,6 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { mkdir, rename, rm, writeFile } from "node:fs/promises";
+import { rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { projectText } from "../../files/bounded-read.ts";
 import { runGit } from "../command/run-git.ts";
@@ -10,6 +10,7 @@ import {
   repositoryFolders,
   repositoryOfSession,
 } from "../repository.ts";
+import { makeSharedFolder } from "./shared-folder.ts";
 import {
   CAPTURE_TIMEOUT_MS,
   commitWorkingTree,
@@ -72,7 +73,7 @@ async function pointTo(
   const file = join(commonGitDir, ref);
   try {
     if (areRefsNoFiles(commonGitDir)) throw new Error("refs are no files here");
-    await mkdir(dirname(file), { recursive: true });
+    await makeSharedFolder(dirname(file));
     await writeFile(`${file}.lock`, `${commit}\n`, { flag: "wx", flush: true });
     await rename(`${file}.lock`, file);
     return true;

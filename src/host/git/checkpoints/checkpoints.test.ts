@@ -9,6 +9,7 @@ import {
   readFileSync,
   renameSync,
   rmSync,
+  statSync,
   symlinkSync,
   truncateSync,
   utimesSync,
@@ -578,6 +579,19 @@ test("checkpoints live under the session's refs until they are dropped", async (
   await dropCheckpoints(root, "a/b:c");
   expect(git(root, "for-each-ref", "--format=%(refname)", "refs/vorq")).toBe("refs/vorq/checkpoint/a/1");
 });
+
+test.skipIf(process.platform === "win32")(
+  "others who share the repository can have snapshots too",
+  async () => {
+    const root = temporaryRepository({ a: "1" });
+    const refs = join(root, ".git/refs");
+    chmodSync(refs, 0o2775);
+    await captureCheckpoint(root, "session", "1");
+    for (const folder of ["vorq", "vorq/checkpoint", "vorq/checkpoint/session"]) {
+      expect(statSync(join(refs, folder)).mode & 0o7777, folder).toBe(0o2775);
+    }
+  },
+);
 
 test("a name that a killed host left locked costs no snapshot, and goes with the session", async () => {
   const root = temporaryRepository({ a: "1" });

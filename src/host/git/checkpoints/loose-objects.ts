@@ -1,11 +1,12 @@
 import { createHash, randomUUID } from "node:crypto";
 import { existsSync } from "node:fs";
-import { chmod, mkdir, rename, rm, stat, writeFile } from "node:fs/promises";
+import { rename, rm, writeFile } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { promisify } from "node:util";
 import { deflate, inflate } from "node:zlib";
 import { readBoundedFile } from "../../files/bounded-read.ts";
 import { type RepositoryFolders, repositoryFolders } from "../repository.ts";
+import { makeSharedFolder } from "./shared-folder.ts";
 
 // Objects of git that lie in files of their own, as new ones do. They are read and written as git does it, but git itself
 // is not started, since each start holds up the whole host.
@@ -60,9 +61,7 @@ export async function writeCommit(
   const folder = dirname(file);
   // The same files were stored within this second. Some systems don't replace files that nobody may write to.
   if (existsSync(file)) return id;
-  // A repository that several people share has its rights on the folder of all objects.
-  if (await mkdir(folder, { recursive: true }))
-    await chmod(folder, (await stat(dirname(folder))).mode & 0o7777);
+  await makeSharedFolder(folder);
   // Git removes files with such names if they are left over.
   const unfinished = join(folder, `tmp_obj_${randomUUID()}`);
   try {
