@@ -29,13 +29,21 @@ function withStrayBytes(line: Buffer): string {
   });
 }
 
+/** The encoding that a mark at the beginning tells. */
+export function markedEncoding([first, second]: Buffer): "utf-16le" | "utf-16be" | undefined {
+  if (first === 0xff && second === 0xfe) return "utf-16le";
+  return first === 0xfe && second === 0xff ? "utf-16be" : undefined;
+}
+
 /**
- * Decodes text from files whose encoding is unknown: lines that are not UTF-8 are read as Windows-1252. Each line is
+ * Decodes text from files whose encoding is unknown. Without a mark that tells it, lines that are not UTF-8 are read as Windows-1252. Each line is
  * looked at by itself, since the text may come from several files. If most of the text is UTF-8, such a line has only
  * some bytes of the other encoding.
  */
 export function fileText(bytes: Buffer): string {
   if (isUtf8(bytes)) return bytes.toString();
+  const marked = markedEncoding(bytes);
+  if (marked) return new TextDecoder(marked).decode(bytes);
   const decode = isMostlyUtf8(bytes) ? withStrayBytes : westernText;
   let text = "";
   for (let start = 0, end = 0; start < bytes.length; start = end) {

@@ -10,7 +10,13 @@ import {
   statSync,
   writeSync,
 } from "node:fs";
-import { fileText, isMostlyUtf8, WESTERN_SIGNS, westernText } from "../../../src/host/files/file-text.ts";
+import {
+  fileText,
+  isMostlyUtf8,
+  markedEncoding,
+  WESTERN_SIGNS,
+  westernText,
+} from "../../../src/host/files/file-text.ts";
 
 const MAX_FILE_BYTES = 32 * 1024 * 1024;
 
@@ -91,8 +97,8 @@ export function digestOf(bytes: Buffer): string {
 }
 
 function encodingOf(bytes: Buffer): Encoding {
-  if (bytes[0] === 0xff && bytes[1] === 0xfe) return "utf-16le";
-  if (bytes[0] === 0xfe && bytes[1] === 0xff) return "utf-16be";
+  const marked = markedEncoding(bytes);
+  if (marked) return marked;
   if (isUtf8(bytes)) return "utf-8";
   if (isMostlyUtf8(bytes)) return "mostly utf-8";
   return bytes.some((byte) => isNewer(byte)) ? "windows-1252" : "iso-8859-1";

@@ -265,6 +265,7 @@ test("what the person saves before an edit of the agent is named before it is ta
   });
   const files = ["early.txt", "between.txt", "agents.txt"];
   for (const file of files) host.write(file, "one two\n");
+  writeFileSync(join(host.cwd, "agents.txt"), "\uFEFFone two\r\n", "utf16le");
   const save = (file: string) => host.write(file, `${host.read(file)}my own line\n`);
   host.script("edits", [
     { say: "I begin" },

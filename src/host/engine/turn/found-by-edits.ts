@@ -1,6 +1,7 @@
 import { createHash } from "node:crypto";
 import { readFile } from "node:fs/promises";
 import { asArray, asRecord, asString } from "../../../shared/text/json-values.ts";
+import { fileText } from "../../files/file-text.ts";
 import { runGit } from "../../git/command/run-git.ts";
 import { editedTexts } from "../../harness/history/tool-result.ts";
 import type { FileEdit, WorkStep } from "../state/turns/turn-work.ts";
@@ -66,7 +67,7 @@ export async function changedBeforeEdits(
 /** Whether the file has the text that the last edit left there; also true where that edit does not tell its texts. */
 export async function isAsLeft(file: string, edits: readonly Edit[]): Promise<boolean> {
   const left = edits.at(-1)?.left;
-  return left === undefined || left === digestOf(await readFile(file, "utf8").catch(() => ""));
+  return left === undefined || left === digestOf(await readFile(file).then(fileText, () => ""));
 }
 
 /** Git's id for the text as it is mostly stored: without a mark at the beginning, and with plain ends of lines. */
