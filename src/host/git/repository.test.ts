@@ -202,6 +202,13 @@ test("a repository speaks for no other folder than its own", async () => {
   mkdirSync(join(root, "../other"));
   git(root, "config", "core.worktree", "../../other");
   expect(await repoInfo(root)).toBeNull();
+
+  // Unpacked inside a repository of the person's, it does not get that one's files either.
+  const mine = temporaryRepository({ a: "" });
+  git(mine, "init", "--quiet", "unpacked");
+  git(join(mine, "unpacked"), "config", "core.worktree", "../..");
+  expect(await repoInfo(join(mine, "unpacked"))).toBeNull();
+  expect(await repoInfo(mine)).toMatchObject({ repoRoot: mine });
 });
 
 test("a folder of a clone that only looks like a repository is none", async () => {

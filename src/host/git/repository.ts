@@ -227,7 +227,12 @@ async function askForFolders(dir: string, timeoutMs?: number): Promise<Repositor
   const here = canonicalPath(dir);
   const folders = { root, gitDir: resolve(here, gitDir), commonGitDir: resolve(here, commonGitDir) };
   // Git before version 2.38 has no option to reject a folder that only looks like a repository.
-  return isWithin(folders.gitDir, here) ? null : folders;
+  if (isWithin(folders.gitDir, here)) return null;
+  if (canonicalPath(root) === here || isStillTheOne(dir, folders)) return folders;
+  // All else is done from the root, so git has to find the same repository there: the settings may name a folder above,
+  // which belongs to another one or to none.
+  const there = await askForFolders(root, timeoutMs);
+  return there && canonicalPath(there.gitDir) === canonicalPath(folders.gitDir) ? folders : null;
 }
 
 /** The address to which `origin` is pushed. */
