@@ -2,9 +2,11 @@ import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import {
   chmodSync,
+  closeSync,
   existsSync,
   lstatSync,
   mkdirSync,
+  openSync,
   readdirSync,
   readFileSync,
   renameSync,
@@ -994,3 +996,16 @@ test("a repository that came with links in its git folder has nothing written wh
   expect(await captureCheckpoint(root, "session", "1")).not.toBeNull();
   expect(readFileSync(outside, "utf8")).toBe("mine");
 });
+
+test.skipIf(process.platform === "win32")(
+  "a request doesn't wait for a pipe in the place of the index, as an archive may bring it",
+  async () => {
+    const root = temporaryRepository({ "a.txt": "1" });
+    const index = join(root, ".git/index");
+    rmSync(index);
+    execFileSync("mkfifo", [index]);
+    // Whoever waits for the pipe goes on.
+    onTestFinished(() => closeSync(openSync(index, "r+")));
+    expect(await captureCheckpoint(root, "session", "1")).not.toBeNull();
+  },
+);

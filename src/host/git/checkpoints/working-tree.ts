@@ -304,9 +304,11 @@ async function beginAnew(
  */
 async function copyIndex(live: string, copy: string): Promise<void> {
   try {
-    const { atime, mtime } = await stat(live);
+    const status = await stat(live);
+    // An unpacked project may have a pipe in this place, for whose content a copy would wait without end.
+    if (!status.isFile()) return;
     await copyFile(live, copy, constants.COPYFILE_FICLONE);
-    await utimes(copy, atime, mtime);
+    await utimes(copy, status.atime, status.mtime);
   } catch {
     // If there is no index, or it changes at this moment, git builds a new one.
     await rm(copy, { force: true }).catch(() => {});
