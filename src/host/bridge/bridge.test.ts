@@ -1,10 +1,12 @@
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { attachmentBlock, unwrapAttachmentPrompt } from "../../shared/prompts/attachment-block.ts";
 import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
 import { type AnalyticsProperties, NOOP_ANALYTICS } from "../analytics/events.ts";
 import { temporaryStore } from "../files/temporary-folder.fixture.ts";
 import { OwnTurnError, ScheduledSessionBusyError } from "../runners/turn-errors.ts";
+import { writeAttachment } from "../sessions/attachments/attachment-store.ts";
 import { Bridge } from "./bridge.ts";
 import type { Subsystem } from "./subsystem.ts";
 
@@ -167,6 +169,18 @@ test("a turn starts as the page asked, under an id of its own", async () => {
   await expect(
     ask("agent/start", { ...wanted, sessionId: "cloud", prompt: "@agent:reviewer look" }),
   ).rejects.toThrow("Subagents are unavailable in cloud sessions.");
+});
+
+test("the agent is told where an attached file is after the state folder has moved", async () => {
+  const { ask, start } = startBridge();
+  const { path } = writeAttachment("d", Buffer.from("text"), { name: "" });
+  const promptFor = async (...paths: string[]) => {
+    const files = paths.map((path) => ({ path, width: 0, height: 0, name: "a.txt" }));
+    await ask("agent/start", { draftId: "d", prompt: `read${attachmentBlock(files)}` });
+    return unwrapAttachmentPrompt(start.mock.lastCall?.[0].prompt ?? "").attachments.map((file) => file.path);
+  };
+  const elsewhere = "/home/before/attachments/d/gone.txt";
+  expect(await promptFor(`/home/before${path.slice(root.length)}`, elsewhere)).toEqual([path, elsewhere]);
 });
 
 test("only turns that the agent took are reported", async () => {

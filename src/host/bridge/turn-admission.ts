@@ -9,6 +9,7 @@ import { ANALYTICS_EVENTS, type BoundAnalyticsSink, boundSink, recordEvent } fro
 import type { TurnAnalyticsMetadata } from "../analytics/turns/turn.ts";
 import type { AgentStartOptions, AgentStartResult, ContinuationPolicy } from "../runners/session-runner.ts";
 import { OwnTurnError } from "../runners/turn-errors.ts";
+import { withPresentPlaces } from "../sessions/attachments/attachment-store.ts";
 import { getEntry } from "../sessions/registry-store.ts";
 import type { BridgeServices } from "./bridge-services.ts";
 import { prepareProjectlessStart } from "./folderless-start.ts";
@@ -156,7 +157,7 @@ export class TurnAdmission {
     const intent = agentIntent(params.intent);
     const sessionId =
       params.sessionId === undefined ? undefined : opaqueRequired(params.sessionId, "sessionId");
-    const prompt = str(params.prompt);
+    const prompt = withPresentPlaces(str(params.prompt));
     rejectCloudSubagents(sessionId, prompt);
     const draftId = opaqueRequired(params.draftId, "draftId");
     const model = asString(params.model);
@@ -189,7 +190,7 @@ export class TurnAdmission {
 
   async #steer(params: JsonRecord): Promise<{ accepted: boolean }> {
     const { agent, skills } = this.#services;
-    const prompt = required(params.prompt, "prompt");
+    const prompt = withPresentPlaces(required(params.prompt, "prompt"));
     const mode = params.mode === "plan" ? "plan" : "build";
     const sessionId = opaqueRequired(params.sessionId, "sessionId");
     const intent = agentIntent(params.intent);

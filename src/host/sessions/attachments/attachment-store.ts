@@ -4,6 +4,7 @@ import {
   closeSync,
   constants,
   copyFileSync,
+  existsSync,
   mkdirSync,
   openSync,
   readdirSync,
@@ -15,6 +16,7 @@ import {
 } from "node:fs";
 import { join, resolve } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
+import { unwrapAttachmentPrompt } from "../../../shared/prompts/attachment-block.ts";
 import {
   type AttachmentMime,
   attachmentExtension,
@@ -128,13 +130,24 @@ export function attachmentBytes(path: string): { data: Buffer; mime: AttachmentM
 }
 
 /**
- * Conversations contain the old path when the state folder was moved, for instance with a renamed home folder: finds
- * the file at its present place.
+ * Conversations and unsent messages contain the old path when the state folder was moved, for instance with a renamed
+ * home folder: finds the file at its present place.
  */
 function storedPlace(path: string): string {
   const file = resolve(path);
   const [, inside] = /[\\/]attachments[\\/]([^\\/]+[\\/][^\\/]+)$/.exec(file) ?? [];
   return inside && !isBelowRoot(file) ? join(attachmentRoot(), inside) : file;
+}
+
+/** The prompt with the attached files where they are now, for the agent to find them. */
+export function withPresentPlaces(prompt: string): string {
+  const { request, attachments } = unwrapAttachmentPrompt(prompt);
+  let files = prompt.slice(request.length);
+  for (const { path } of attachments) {
+    const present = storedPlace(path);
+    if (isBelowRoot(present) && existsSync(present)) files = files.replace(`- ${path}`, () => `- ${present}`);
+  }
+  return request + files;
 }
 
 export function removeAttachment(path: string): void {
