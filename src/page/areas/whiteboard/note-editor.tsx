@@ -1,6 +1,7 @@
 import { useLayoutEffect, useRef } from "preact/hooks";
 import { CONTROL_CHARACTERS } from "../../../shared/whiteboard/whiteboard-document.ts";
 import { useAction } from "../../ui/action.tsx";
+import { savedWith } from "../../ui/forms/saved-with.ts";
 import { Mark } from "../../ui/mark.tsx";
 import { type BoardView, type NoteDraft, seenText } from "./board-view.ts";
 import { texts } from "./texts.ts";
@@ -26,7 +27,7 @@ export function NoteEditor({ view, draft }: { view: BoardView; draft: NoteDraft 
   };
   return (
     <>
-      <div class="console note-editor">
+      <form class="console note-editor" {...savedWith(save, isBusy)}>
         <textarea
           ref={field}
           rows={3}
@@ -50,11 +51,11 @@ export function NoteEditor({ view, draft }: { view: BoardView; draft: NoteDraft 
           <button type="button" class="button quiet" onClick={close}>
             {texts.cancel()}
           </button>
-          <button type="button" class="button main" disabled={isBusy} onClick={() => void save()}>
+          <button type="submit" class="button main" disabled={isBusy}>
             {texts.save()}
           </button>
         </div>
-      </div>
+      </form>
       {problem && (
         <div class="problem" role="alert">
           <Mark state="failed" />
