@@ -10,7 +10,12 @@ export function nameSession(known: KnownSessions, session: Session, sessionId: s
   known.opened.addKey(session, sessionId);
   // This page itself has sent what an earlier one had stored.
   known.layout.perhapsSent.delete(session.draftId);
-  if (session.id.peek() !== null) void readMarks(known, session, sessionId);
+  const former = session.id.peek();
+  if (former !== null) {
+    // What is written beside the conversation may not have been opened yet.
+    if (former !== sessionId) known.layout.moveTexts(former, sessionId);
+    void readMarks(known, session, sessionId);
+  }
   session.id.value = sessionId;
   known.starting.value = known.starting.peek().filter((other) => other !== session);
 }
@@ -45,8 +50,10 @@ export function followIds(known: KnownSessions, listed: readonly SessionMeta[]):
       const isOwn = !isBehind && present === session;
       const [shown, left] = isBehind ? [session, layout.draftOf(id)] : [present, layout.draftOf(former)];
       if (shown && !isOwn && hasContent(left)) giveBack(shown, left);
-      layout.moveTexts(former, id);
-      if (!isBehind) continue;
+      if (!isBehind) {
+        layout.moveTexts(former, id);
+        continue;
+      }
       nameSession(known, session, id);
       void readings.read(session);
     }

@@ -125,6 +125,13 @@ test("texts go along to the id that a session got after the page had ended, show
   await vi.waitFor(() => expect(shown(shownBefore)).toEqual([["of s1"]]));
 });
 
+test("what is written beside a session goes along at once when the person goes back to an earlier request", () => {
+  const { layout, sessions } = openWorkbench(many);
+  layout.keepDraft("commit s1", { ...NOTHING_WRITTEN, text: "feat: prices" });
+  sessions.name(sessions.open("s1"), "s2");
+  expect([layout.draftOf("commit s2").text, layout.draftOf("commit s1").text]).toEqual(["feat: prices", ""]);
+});
+
 test("a page loaded anew while a session starts leaves the request there, and takes it back when that fails", async () => {
   const first = { ...NOTHING_WRITTEN, text: "Begin" };
   const activity = { state: "running" as const, label: "", icon: null, summary: "" };
