@@ -48,6 +48,8 @@ export function useKeptForm<Form extends object>(
     },
     forget() {
       layout.keepDraft(name, NOTHING_WRITTEN);
+      // If the workbench ended before, what was saved would come back as unsaved.
+      layout.saveDrafts();
       saved.current = begin();
       show(saved.current);
       setUnsaved(false);
