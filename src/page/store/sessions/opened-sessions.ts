@@ -113,6 +113,12 @@ export function createOpenedSessions(
       };
     });
 
+  /** An edited request is only stored here once it is sent: its place in the conversation is about to go. */
+  const saveSent = (session: Session) =>
+    effect(() => {
+      if (session.sent.value) queueMicrotask(layout.saveDrafts);
+    });
+
   const letGo = (session: Session) => {
     opened.get(session)?.();
     opened.delete(session);
@@ -140,7 +146,7 @@ export function createOpenedSessions(
     session.writing.value = writing;
     session.permissionMode.value = permissionMode;
     session.followUps.value = layout.followUps().get(sessionId) ?? [];
-    const ends = [keepWriting(session), keepFollowUps(session)];
+    const ends = [keepWriting(session), keepFollowUps(session), saveSent(session)];
     keys.set(session.draftId, session);
     opened.set(session, () => {
       for (const end of ends) end();

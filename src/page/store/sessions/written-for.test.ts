@@ -11,6 +11,7 @@ import { memory } from "../kept/storage.fixture.ts";
 import type { Session } from "../session/session.ts";
 import { META, write } from "../workbench.fixture.ts";
 import { createWorkbench } from "../workbench.ts";
+import { NOTHING_WRITTEN } from "../writing/writing.ts";
 
 /** What a page finds that begins with this storage. */
 async function begin(storage = memory(), sessions: readonly SessionMeta[] = []) {
@@ -73,6 +74,15 @@ test("what a session was begun with is not left to the next one when the page en
   await second.sessions.readList();
   const { writing } = second.session;
   expect([writing.value.text, ...placeOf(second.session)]).toEqual(["", "/shop", "build", undefined]);
+});
+
+test("an edited request is kept from the moment it is sent, since its place in the conversation goes", async () => {
+  const storage = memory();
+  const { conversation, sessions } = await begin(storage, [META]);
+  void conversation.edit(sessions.open("s1"), 0, { ...NOTHING_WRITTEN, text: "create a shop" });
+  await Promise.resolve();
+  // The page ends without a moment to save anything.
+  expect((await begin(storage)).layout.draftOf("s1").text).toBe("create a shop");
 });
 
 test("a text stays with the folder for which it was begun, whatever is used meanwhile", async () => {
