@@ -78,37 +78,51 @@ async function checkedOutBranch(dir: string, { gitDir }: RepositoryFolders): Pro
  * Settings that keep git from starting the repository's own filters, which it would do just to see whether a file has
  * changed. Throws when they can't all be named.
  */
-export const ownFiltersOff = async (folders: RepositoryFolders): Promise<string[]> =>
-  plainSettings(folders) === undefined ? (await ownConfiguration(folders.root)).filtersOff : [];
+export async function ownFiltersOff(folders: RepositoryFolders): Promise<string[]> {
+  const settings = writtenSettings(folders);
+  // Few repositories name filters, and reading the files needs no git.
+  if (settings !== undefined && !/filter|lfs/i.test(settings)) return [];
+  return (await configurationOf(folders)).filtersOff;
+}
 
 /** The same as an environment. */
 export const withoutOwnFilters = async (folders: RepositoryFolders) =>
   environmentWith(await ownFiltersOff(folders));
 
-/**
- * The repository's own settings as they are written. Undefined when they may name filters. Few do, and reading the files
- * needs no git.
- */
-function plainSettings({ gitDir, commonGitDir }: RepositoryFolders): string | undefined {
+/** Whether git notes here which files are programs. */
+export async function keepsModes(folders: RepositoryFolders): Promise<boolean> {
+  const [line, ...others] = writtenSettings(folders)?.match(/^.*filemode.*$/gim) ?? [];
+  const [, written] = /^\s*filemode = (true|false)$/.exec(line ?? "") ?? [];
+  if (written && others.length === 0) return written === "true";
+  const asked = await runGit(["config", "--type=bool", "core.fileMode"], folders.root);
+  return asked.stdout.trim() !== "false";
+}
+
+/** The repository's own settings as they are written. Undefined when other files may belong to them. */
+function writtenSettings({ gitDir, commonGitDir }: RepositoryFolders): string | undefined {
   const texts = [join(commonGitDir, "config"), join(gitDir, "config.worktree")].map(projectText);
-  const isPlain = texts.every((text) => text !== undefined && !/filter|include|lfs/i.test(text));
-  return isPlain ? texts.join("\n") : undefined;
+  const areAll = texts.every((text) => text !== undefined && !/include/i.test(text));
+  return areAll ? texts.join("\n") : undefined;
 }
 
 interface Configuration {
   filtersOff: string[];
   origin: string | undefined;
+  /** Whether the person's own filters count too, which they may change elsewhere. */
+  extendsFilters: boolean;
 }
 
-/** What git said of plain settings, since pages ask after every turn. */
-const plainConfigurations = new WeakMap<RepositoryFolders, Configuration & { settings: string }>();
+/** What git said of written settings, since pages ask after every turn, and each snapshot does. */
+const knownConfigurations = new WeakMap<RepositoryFolders, Configuration & { settings: string }>();
 
 async function configurationOf(folders: RepositoryFolders): Promise<Configuration> {
-  const settings = plainSettings(folders);
-  const known = plainConfigurations.get(folders);
+  const settings = writtenSettings(folders);
+  const known = knownConfigurations.get(folders);
   if (known && known.settings === settings) return known;
   const configuration = await ownConfiguration(folders.root);
-  if (settings !== undefined) plainConfigurations.set(folders, { ...configuration, settings });
+  // They may have changed while git read them.
+  const isLasting = settings === writtenSettings(folders) && !configuration.extendsFilters;
+  if (isLasting && settings !== undefined) knownConfigurations.set(folders, { ...configuration, settings });
   return configuration;
 }
 
@@ -125,7 +139,7 @@ async function ownConfiguration(dir: string): Promise<Configuration> {
     );
     const filtersOff = filters.map(({ name }) => replacement(name));
     const origin = settings.findLast(({ name }) => name === "remote.origin.url");
-    return { filtersOff, origin: origin?.value.trim() };
+    return { filtersOff, origin: origin?.value.trim(), extendsFilters };
   } catch (error) {
     log("repo", errorMessage(error));
     throw failure(

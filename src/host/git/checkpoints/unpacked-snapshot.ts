@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { projectText } from "../../files/bounded-read.ts";
 import type { GitResult } from "../command/git-result.ts";
 import { runGit } from "../command/run-git.ts";
-import { ownFiltersOff, type RepositoryFolders, repositoryFolders } from "../repository.ts";
+import { keepsModes, ownFiltersOff, type RepositoryFolders, repositoryFolders } from "../repository.ts";
 import { ignoredPaths } from "./git-paths.ts";
 import { largeFilePointer } from "./large-files.ts";
 import { MAX_POINTER_BYTES, plainGitFolder } from "./own-bytes.ts";
@@ -52,9 +52,8 @@ export async function unpackSnapshot(
   // In an empty working tree, git goes by the rules that the snapshot holds.
   const withItsRules = { GIT_WORK_TREE: empty };
   const read = await git(["read-tree", commit], withItsRules);
-  const modes = await git(["config", "--type=bool", "core.fileMode"], {});
   return {
-    keepsModes: modes.stdout.trim() !== "false",
+    keepsModes: await keepsModes(repository),
     placeOf: (path) => join(out, path),
     async write(paths, environment) {
       let last = read;
