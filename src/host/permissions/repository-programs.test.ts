@@ -3,14 +3,14 @@ import { appendFileSync, mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
+import { initRepository } from "../git/git.fixture.ts";
 import { mayStartPrograms } from "./repository-programs.ts";
 
 let folder: string;
 beforeEach(() => {
   folder = join(temporaryFolder(), "shop");
-  mkdirSync(folder);
-  git("init", "--quiet");
-  git("remote", "add", "origin", "git@example.test:ana/shop.git");
+  initRepository(folder);
+  configure('[remote "origin"]\n\turl = git@example.test:ana/shop.git\n');
 });
 
 const git = (...words: string[]) => execFileSync("git", words, { cwd: folder, stdio: "ignore" });

@@ -126,8 +126,15 @@ export async function mayStartPrograms(command: string, folder: string): Promise
   }
   try {
     const words = command.split(/[ \t]+/).join(" ");
-    if (SHOWS_SUBMODULES.test(words) || (await speaksNearby(words, folder))) return true;
-    return await namesPrograms(folder, places, CALLS_ONE_HOOK.test(words) && !DOES_MORE.test(words));
+    if (SHOWS_SUBMODULES.test(words)) return true;
+    const settings = await settingsOf(folder);
+    if (speaksNearby(words, settings)) return true;
+    return await namesPrograms(
+      folder,
+      places,
+      settings,
+      CALLS_ONE_HOOK.test(words) && !DOES_MORE.test(words),
+    );
   } catch {
     return true;
   }
@@ -159,6 +166,7 @@ async function placesOf(folder: string): Promise<Places> {
 async function namesPrograms(
   folder: string,
   places: Places,
+  settings: readonly GitSetting[],
   onlyReads: boolean,
   seen = new Set([canonicalPath(resolve(folder, places.up))]),
 ): Promise<boolean> {
@@ -166,7 +174,6 @@ async function namesPrograms(
   if (!places.isInside) return true;
   const root = resolve(folder, places.up);
   if (canonicalPath(root) !== canonicalPath(resolveRepoRoot(folder))) return true;
-  const settings = await settingsOf(folder);
   if (settings.findLast(({ name }) => name === "diff.submodule")?.value === "diff") return true;
   const own = settings.filter(({ isOwn }) => isOwn);
   // Where files are still missing, git fetches them as it reads.
@@ -182,7 +189,9 @@ async function namesPrograms(
   const hooksFound = arePersons ? [] : filesIn(places.hooks);
   if (oneHook ? hooksFound.some((name) => THAT_HOOK.test(name)) : hooksFound.length > 0) return true;
 
-  const files = await git(root, "ls-files", "--stage", "-z");
+  // Before anything was added, git has no index.
+  const hasFiles = existsSync(join(places.gitDir, "index"));
+  const files = hasFiles ? await git(root, "ls-files", "--stage", "-z") : [];
   const inside = files
     .filter((entry) => entry.startsWith("160000 "))
     .map((entry) => join(root, systemName(entry.slice(entry.indexOf("\t") + 1))))
@@ -194,7 +203,9 @@ async function namesPrograms(
   const known = new Set(submodules.map((submodule) => canonicalPath(submodule.places.gitDir)));
   if (!oneHook && existsSync(places.modules) && !holdsOnly(places.modules, known)) return true;
   const named = await Promise.all(
-    submodules.map((submodule) => namesPrograms(submodule.path, submodule.places, onlyReads, seen)),
+    submodules.map(async ({ path, places }) =>
+      namesPrograms(path, places, await settingsOf(path), onlyReads, seen),
+    ),
   );
   return named.includes(true);
 }
@@ -212,10 +223,9 @@ const settingsOf = (folder: string) => gitSettings(folder, process.env, LIMIT_MS
  * Whether the command names a remote without an address in the settings. Git takes such a name for a folder, and a
  * project may contain a repository of that name, whose hooks would run.
  */
-async function speaksNearby(command: string, folder: string): Promise<boolean> {
+function speaksNearby(command: string, settings: readonly GitSetting[]): boolean {
   const [, verb, rest = ""] = SPEAKS.exec(command) ?? [];
   if (verb === undefined) return false;
-  const settings = await settingsOf(folder);
   const words = rest.split(" ").filter(Boolean);
   const isClear =
     !verb.startsWith("remote") && words.every((word) => !word.startsWith("-") || STANDS_ALONE.test(word));
