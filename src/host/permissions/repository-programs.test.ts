@@ -4,7 +4,7 @@ import { dirname, join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { initRepository } from "../git/git.fixture.ts";
-import { mayStartPrograms } from "./repository-programs.ts";
+import { mayStartPrograms, programStarters } from "./repository-programs.ts";
 
 let folder: string;
 beforeEach(() => {
@@ -249,8 +249,9 @@ test.each<[string, () => void, { reading: boolean; writing: boolean }]>([
   prepare();
   const looking = ["git status", "git --no-pager log", "git  add a.c", "gh pr list"];
   const changing = ["git push", "git checkout src/a.c", "gh pr create"];
+  const mayStartOne = await programStarters(folder);
   const mayStart = await Promise.all(
-    [...looking, ...changing].map(async (command) => [command, await mayStartPrograms(command, folder)]),
+    [...looking, ...changing].map(async (command) => [command, await mayStartOne(command)]),
   );
   expect(mayStart).toEqual([
     ...looking.map((command) => [command, reading]),
@@ -270,10 +271,8 @@ test("a remote without an address is a folder, whose hooks run", async () => {
     ...["fetch copy", "fetch --multiple origin copy", "remote update copy", "remote add -f copy copy"],
   ];
   const asked = async (commands: string[]) => {
-    const answers = commands.map(async (command) => [
-      command,
-      await mayStartPrograms(`git ${command}`, folder),
-    ]);
+    const mayStart = await programStarters(folder);
+    const answers = commands.map(async (command) => [command, await mayStart(`git ${command}`)]);
     return (await Promise.all(answers)).flatMap(([command, mayStart]) => (mayStart ? [command] : []));
   };
   expect(await asked([...known, ...nearby])).toEqual(nearby);

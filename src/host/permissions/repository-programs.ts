@@ -116,28 +116,26 @@ export const asksRepository = (command: string) => SUBCOMMAND_BINARIES.has(comma
  * Whether the command may start a program just because the repository in this folder, or one inside it, names it: a
  * monitor, a filter, a signature check or a hook. Even `git status` and `git log` can.
  */
-export async function mayStartPrograms(command: string, folder: string): Promise<boolean> {
+export const mayStartPrograms = async (command: string, folder: string): Promise<boolean> =>
+  (await programStarters(folder))(command);
+
+/** The same for any number of commands: git is asked once about the repository that they share. */
+export async function programStarters(folder: string): Promise<(command: string) => Promise<boolean>> {
   let places: Places;
   try {
     places = await placesOf(folder);
   } catch (error) {
     // Status 128: git finds no repository that it trusts, so it starts nothing.
-    return (error as { code?: unknown }).code !== 128;
+    const mayStart = (error as { code?: unknown }).code !== 128;
+    return async () => mayStart;
   }
-  try {
+  const settings = await settingsOf(folder).catch(() => undefined);
+  return async (command) => {
     const words = command.split(/[ \t]+/).join(" ");
-    if (SHOWS_SUBMODULES.test(words)) return true;
-    const settings = await settingsOf(folder);
-    if (speaksNearby(words, settings)) return true;
-    return await namesPrograms(
-      folder,
-      places,
-      settings,
-      CALLS_ONE_HOOK.test(words) && !DOES_MORE.test(words),
-    );
-  } catch {
-    return true;
-  }
+    if (!settings || SHOWS_SUBMODULES.test(words) || speaksNearby(words, settings)) return true;
+    const onlyReads = CALLS_ONE_HOOK.test(words) && !DOES_MORE.test(words);
+    return namesPrograms(folder, places, settings, onlyReads).catch(() => true);
+  };
 }
 
 interface Places {
