@@ -83,17 +83,19 @@ export async function convertibleFiles(git: IndexedGit, settings: GitSettings): 
     converted,
     unusual("-I", usual, ":/", ...ruled),
     unusual("-I", other, `:(top,attr:eol=${other})`),
-    unusual("-a", usual, ":(top,attr:text !eol)"),
-    ...["lf", "crlf"].map((ending) => unusual("-a", ending, `:(top,attr:eol=${ending})`, ...unseen)),
+    ...["lf", "crlf"].map((ending) => {
+      const texts = ending === usual ? [":(top,attr:text !eol)"] : [];
+      return unusual("-a", ending, `:(top,attr:eol=${ending})`, ...texts, ...unseen);
+    }),
   ];
   const listed = await Promise.all(searches.map((args) => git(args, { truncateStdout: true })));
   return [...new Set(listed.flatMap(({ stdout }) => stdout.split("\0").slice(0, -1)))];
 }
 
 /** How git ends the lines of a text for which no rule names an ending. */
-function usualEnding(conversion: string, asked = "native"): string {
+function usualEnding(conversion: string, asked = "native"): "lf" | "crlf" {
   if (conversion !== "false") return conversion === "true" ? "crlf" : "lf";
-  if (asked !== "native") return asked;
+  if (asked === "lf" || asked === "crlf") return asked;
   return process.platform === "win32" ? "crlf" : "lf";
 }
 
