@@ -143,9 +143,11 @@ test.each([1, 2, 3])("an undo takes the agent's work back and nobody else's (%i)
     const gone = turns.slice(first);
     turns = turns.slice(0, first);
     const last = turns.at(-1);
-    for (const { written, mine, mineSince, ranCommand } of gone) {
-      for (const name of written) last?.written.add(name);
+    for (const { written, mine, mineSince, ranCommand, isUndone } of gone) {
       for (const name of [...mine, ...mineSince]) last?.mineSince.add(name);
+      // What was taken back is no longer the agent's.
+      if (isUndone) continue;
+      for (const name of written) last?.written.add(name);
       // The turn before takes over the files that the command may have written.
       if (ranCommand) for (const name of mine) last?.written.add(name);
     }
