@@ -72,6 +72,21 @@ export class RealHost {
     writeFileSync(join(this.root, `${name}.json`), JSON.stringify(steps));
   }
 
+  /** Starts a turn that runs the command, in a new session or in this one. */
+  async run(command: string, sessionId?: string, turnIndex = 0, ...before: object[]): Promise<string> {
+    const name = `turn-${turnIndex}`;
+    this.script(name, [...before, { tool: "bash", args: { command } }, { say: "done" }]);
+    const turn = { ...this.turn(`[[play:${name}]]`, turnIndex), permissionMode: "bypass" as const };
+    return (await this.agent.start({ ...turn, ...(sessionId && { sessionId }) })).sessionId;
+  }
+
+  /** The same, until the turn's end. */
+  async runs(command: string, sessionId?: string, turnIndex?: number): Promise<string> {
+    const id = await this.run(command, sessionId, turnIndex);
+    await this.next("done");
+    return id;
+  }
+
   write(name: string, text: string): void {
     writeFileSync(join(this.cwd, name), text);
   }

@@ -22,19 +22,8 @@ afterEach(() => host.close());
 
 const git = (...words: string[]) => execFileSync("git", words, { cwd: host.cwd });
 
-/** Starts a turn that runs the command, in a new session or in this one. */
-async function run(command: string, sessionId?: string, turnIndex = 0, ...before: object[]): Promise<string> {
-  const name = `turn-${turnIndex}`;
-  host.script(name, [...before, { tool: "bash", args: { command } }, { say: "done" }]);
-  const turn = { ...host.turn(`[[play:${name}]]`, turnIndex), permissionMode: "bypass" as const };
-  return (await host.agent.start({ ...turn, ...(sessionId && { sessionId }) })).sessionId;
-}
-
-async function runs(command: string, sessionId?: string, turnIndex?: number): Promise<string> {
-  const id = await run(command, sessionId, turnIndex);
-  await host.next("done");
-  return id;
-}
+const run = (...call: Parameters<RealHost["run"]>) => host.run(...call);
+const runs = (...call: Parameters<RealHost["runs"]>) => host.runs(...call);
 
 /** Runs a shell command before each call of this command of git's. */
 function beforeGit(command: string, act: string): void {
