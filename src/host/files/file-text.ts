@@ -36,9 +36,9 @@ export function markedEncoding([first, second]: Buffer): "utf-16le" | "utf-16be"
 }
 
 /**
- * Decodes text from files whose encoding is unknown. Without a mark that tells it, lines that are not UTF-8 are read as Windows-1252. Each line is
- * looked at by itself, since the text may come from several files. If most of the text is UTF-8, such a line has only
- * some bytes of the other encoding.
+ * Decodes text from files whose encoding is unknown. Without a mark that tells it, lines that are not UTF-8 are read as
+ * Windows-1252. Each line is looked at by itself, since the text may come from several files. If most of the text is
+ * UTF-8, such a line has only some bytes of the other encoding.
  */
 export function fileText(bytes: Buffer): string {
   if (isUtf8(bytes)) return bytes.toString();

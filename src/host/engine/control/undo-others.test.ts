@@ -1,0 +1,279 @@
+import { execFileSync } from "node:child_process";
+import { existsSync, mkdirSync, rmSync, truncateSync, writeFileSync } from "node:fs";
+import { delimiter, join } from "node:path";
+import { setTimeout as wait } from "node:timers/promises";
+import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { RealHost } from "../real-host.fixture.ts";
+
+let host: RealHost;
+beforeEach(async () => {
+  host = await RealHost.open();
+});
+afterEach(() => host.close());
+
+const git = (...words: string[]) => execFileSync("git", words, { cwd: host.cwd });
+
+const run = (...call: Parameters<RealHost["run"]>) => host.run(...call);
+const runs = (...call: Parameters<RealHost["runs"]>) => host.runs(...call);
+
+/** Runs a shell command before each call of this command of git's. */
+function beforeGit(command: string, act: string): void {
+  const programs = join(host.root, "programs");
+  mkdirSync(programs);
+  const script = `#!/bin/sh
+case "$*" in *" ${command}"*) ${act};; esac
+PATH='${process.env.PATH}' exec git "$@"
+`;
+  writeFileSync(join(programs, "git"), script, { mode: 0o755 });
+  vi.stubEnv("PATH", `${programs}${delimiter}${process.env.PATH}`);
+}
+
+test("files that somebody else has changed since are named", async () => {
+  host.write("read.me", "tiny\n");
+  host.write("other.txt", "old\n");
+  const id = await runs("echo small > read.me; echo new > other.txt; echo 1 > shared.txt");
+  // Also waits until the snapshot of the turn's end is recorded.
+  expect((await host.agent.planTurnRestore(id, 0)).changedSince).toBeUndefined();
+  host.write("read.me", "small\nand my own line\n");
+  expect((await host.agent.planTurnRestore(id, 0)).changedSince).toEqual(["read.me"]);
+  await runs("echo 2 > other.txt", id, 1);
+  const read = { tool: "read", args: { path: "shared.txt" } };
+  const write = { tool: "write", args: { path: "shared.txt", content: "theirs" } };
+  host.script("tool", [read, write, { say: "done" }]);
+  await host.agent.start({ ...host.turn("[[play:tool]]"), permissionMode: "bypass" });
+  await host.next("done");
+  expect((await host.agent.planTurnRestore(id, 0)).changedSince).toEqual(["read.me", "shared.txt"]);
+});
+
+test("what the person wrote between requests is back after an undo of both, unless the agent had been there before", async () => {
+  // Git then stores this file's line ends as they are.
+  git("config", "core.autocrlf", "input");
+  host.write("shared.txt", "old\n");
+  const id = await runs("echo 1 > made.txt; echo 1 >> shared.txt");
+  await host.agent.planTurnRestore(id, 0);
+  for (const name of ["notes.md", "gone.md", "shared.txt"]) host.write(name, "mine\r\n");
+  host.write("film", "");
+  // Too large for a snapshot.
+  truncateSync(join(host.cwd, "film"), 3e9);
+  await runs(
+    "mv notes.md chapter.md; sed -i s/mine/1/ chapter.md shared.txt; rm gone.md; echo 1 > film",
+    id,
+    1,
+  );
+  const preview = await host.agent.planTurnRestore(id, 0);
+  expect(preview).toMatchObject({ changedSince: ["shared.txt"], leftOut: ["film"] });
+  const { restored, deleted } = await host.agent.restoreTurn(id, 0, preview.asOf);
+  expect([restored.sort(), deleted.sort()]).toEqual([
+    ["gone.md", "notes.md", "shared.txt"],
+    ["chapter.md", "made.txt"],
+  ]);
+  expect(restored.map((name) => host.read(name))).toEqual(["mine\r\n", "mine\r\n", "old\n"]);
+});
+
+test("what the person wrote between requests is named when it can't come back, since git's rules have changed", async () => {
+  const id = await runs("echo 1 > made.txt");
+  await host.agent.planTurnRestore(id, 0);
+  host.write(".gitattributes", "*.md text\n");
+  host.write("notes.md", "mine\n");
+  await runs("echo 1 >> notes.md", id, 1);
+  expect((await host.agent.planTurnRestore(id, 0)).changedSince).toEqual(["notes.md"]);
+});
+
+test.skipIf(process.platform === "win32")(
+  "what the person wrote before a request without a snapshot is named before it is taken back",
+  async () => {
+    // As on a slow drive.
+    beforeGit("write-tree", "[ ! -e ../slow ] || exit 1");
+    const id = await runs("echo 1 > made.txt");
+    await host.agent.planTurnRestore(id, 0);
+    host.write("notes.md", "mine\n");
+    writeFileSync(join(host.root, "slow"), "");
+    await runs("echo 1 >> notes.md", id, 1);
+    await host.agent.timeline(id);
+    rmSync(join(host.root, "slow"));
+    expect((await host.agent.planTurnRestore(id, 0)).changedSince).toEqual(["notes.md"]);
+  },
+);
+
+test("what the person writes after an undo stays when they also undo an earlier request", async () => {
+  const id = await runs("echo 1 > a.txt");
+  await runs("echo 1 > b.txt", id, 1);
+  await host.agent.restoreTurn(id, 1);
+  host.write("b.txt", "mine\n");
+  expect(await host.agent.restoreTurn(id, 0)).toMatchObject({ restored: [], deleted: ["a.txt"] });
+});
+
+test("what the person saves while a command runs is named before it is taken back", async () => {
+  host.write("mine.txt", "old\n");
+  const id = await run("touch began; sleep 1; echo 1 > a.txt");
+  await host.next("tool-start");
+  const began = Date.now();
+  await expect.poll(() => existsSync(join(host.cwd, "began")), { timeout: 10_000 }).toBe(true);
+  host.write("mine.txt", "an hour of my own words\n");
+  host.write("chapter.md", "new\n");
+  await host.next("done");
+  const tookMs = Date.now() - began;
+  const preview = await host.agent.planTurnRestore(id, 0);
+  expect(preview).toMatchObject({ restored: ["mine.txt"], deleted: ["a.txt", "began", "chapter.md"] });
+  expect(preview.besideCommand).toEqual(expect.arrayContaining(["mine.txt", "chapter.md"]));
+  // During a command that takes long, the person may have saved the files that it names too.
+  if (tookMs < 2500) expect(preview.besideCommand).toHaveLength(2);
+  expect(preview.changedSince).toBeUndefined();
+});
+
+test("what the person saves in a file that git ignores by now stays, and the next undo names it", async () => {
+  host.write(".env", "KEY=1\n");
+  const id = await runs("echo .env >> .gitignore; echo KEY=2 > .env");
+  await run("touch began; sleep 1", id, 1);
+  await expect.poll(() => existsSync(join(host.cwd, "began")), { timeout: 10_000 }).toBe(true);
+  host.write(".env", "KEY=mine\n");
+  await host.next("done");
+  expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ restored: [], leftOut: [".env"] });
+  await host.agent.restoreTurn(id, 0);
+  expect(host.read(".env")).toBe("KEY=mine\n");
+  const next = await host.agent.planTurnRestore(id, 0);
+  expect(next).toMatchObject({ restored: [".env"], changedSince: [".env"] });
+});
+
+test("what the person saves before an edit of the agent is named before it is taken back", async () => {
+  const edit = (path: string, text: string) => ({
+    tool: "edit",
+    args: { path, old_text: text, new_text: `${text}!` },
+  });
+  const files = ["early.txt", "between.txt", "agents.txt"];
+  for (const file of files) host.write(file, "one two\n");
+  writeFileSync(join(host.cwd, "agents.txt"), "\uFEFFone two\r\n", "utf16le");
+  const save = (file: string) => host.write(file, `${host.read(file)}my own line\n`);
+  host.script("edits", [
+    { say: "I begin" },
+    { wait: 1500 },
+    ...files.map((file) => edit(file, "one")),
+    { wait: 1500 },
+    ...files.map((file) => edit(file, "two")),
+    { say: "done" },
+  ]);
+  const turn = { ...host.turn("[[play:edits]]"), permissionMode: "bypass" as const };
+  const { sessionId = "" } = await host.agent.start(turn);
+  await host.next("assistant-message");
+  save("early.txt");
+  for (const _ of files) await host.next("tool-end");
+  save("between.txt");
+  await host.next("done");
+  expect(host.read("between.txt")).toBe("one! two!\nmy own line\n");
+  const preview = await host.agent.planTurnRestore(sessionId, 0);
+  expect(preview.restored.sort()).toEqual([...files].sort());
+  expect(preview.changedSince?.sort()).toEqual(["between.txt", "early.txt"]);
+});
+
+test("what the person saves after they were asked is not taken back", async () => {
+  host.write("a.txt", "old\n");
+  const id = await runs("echo 1 | tee a.txt > b.txt");
+  const seen = await host.agent.planTurnRestore(id, 0);
+  host.write("a.txt", "1\nan hour of work\n");
+  const { changed } = await host.agent.restoreTurn(id, 0, seen.asOf);
+  expect([seen.changedSince, changed?.changedSince]).toEqual([undefined, ["a.txt"]]);
+  expect(await host.agent.rewindTurn(id, 0, true, seen.asOf)).toMatchObject({
+    forked: false,
+    restore: { changed: { changedSince: ["a.txt"] } },
+  });
+  expect([host.read("a.txt"), host.read("b.txt")]).toEqual(["1\nan hour of work\n", "1\n"]);
+  expect(await host.agent.restoreTurn(id, 0, changed?.asOf)).toMatchObject({ restored: ["a.txt"] });
+  expect(host.read("a.txt")).toBe("old\n");
+});
+
+test.skipIf(process.platform === "win32")("what is saved while an undo is at work stays", async () => {
+  for (const name of ["written.txt", "renamed.txt", "other.txt", "gone.txt"]) host.write(name, "old\n");
+  const id = await runs("for f in written renamed other new; do echo agent > $f.txt; done; rm gone.txt");
+  await host.agent.planTurnRestore(id, 0);
+  // As editors do it: into the file, or into another one that then takes its place.
+  host.write("renamed.txt~", "mine\n");
+  const save = "echo mine | tee written.txt new.txt > gone.txt; mv renamed.txt~ renamed.txt";
+  beforeGit("checkout-index", save);
+  const { failed } = await host.agent.restoreTurn(id, 0);
+  const saved = ["gone.txt", "new.txt", "renamed.txt", "written.txt"];
+  expect(failed.sort()).toEqual(saved);
+  expect(saved.map((name) => host.read(name))).toEqual(saved.map(() => "mine\n"));
+  expect(host.read("other.txt")).toBe("old\n");
+  await host.agent.start({ ...host.turn("hello", 1), sessionId: id });
+  await host.next("done");
+  expect(host.gateway.requests.some(({ body }) => /hello.{1,9}<undone_changes>/.test(String(body)))).toBe(
+    true,
+  );
+});
+
+test.skipIf(process.platform === "win32")(
+  "all is named that may be lost when the present can't be stored",
+  async () => {
+    host.write("a.txt", "old\n");
+    const id = await runs("echo agent > a.txt");
+    const seen = await host.agent.planTurnRestore(id, 0);
+    host.write("a.txt", "agent\nan hour of work\n");
+    // As on a full disk.
+    beforeGit("write-tree", "exit 1");
+    expect((await host.agent.planTurnRestore(id, 0)).changedSince).toEqual(["a.txt"]);
+    expect((await host.agent.restoreTurn(id, 0, seen.asOf)).changed?.changedSince).toEqual(["a.txt"]);
+    expect(host.read("a.txt")).toBe("agent\nan hour of work\n");
+  },
+);
+
+test.skipIf(process.platform === "win32")(
+  "nothing is undone as long as nobody knows what the request has changed",
+  async () => {
+    // As on a slow drive.
+    beforeGit("write-tree", "[ ! -e made.txt ] || exit 1");
+    const id = await runs("touch made.txt unknown.txt");
+    await expect(host.agent.planTurnRestore(id, 0)).rejects.toThrow();
+  },
+);
+
+test("what the person makes during a request is named also when the agent then adds to it", async () => {
+  host.script("slow", [
+    { tool: "bash", args: { command: "echo 1 > begun" } },
+    { wait: 4000 },
+    { tool: "bash", args: { command: "echo 1 >> todo.md" } },
+    { say: "done" },
+  ]);
+  const turn = { ...host.turn("[[play:slow]]"), permissionMode: "bypass" as const };
+  const { sessionId: id } = await host.agent.start(turn);
+  await expect.poll(() => existsSync(join(host.cwd, "begun")), { timeout: 10_000 }).toBe(true);
+  await wait(1500);
+  host.write("todo.md", "mine\n");
+  await host.next("done");
+  expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ changedSince: ["todo.md"] });
+});
+
+test("what another session has written is named while it still works", async () => {
+  host.script("theirs", [
+    { tool: "write", args: { path: "theirs.txt", content: "theirs" } },
+    { wait: 60_000 },
+  ]);
+  const id = await run("touch began; until test -e theirs.txt; do sleep 0.1; done; sleep 1; echo 1 > a.txt");
+  await expect.poll(() => existsSync(join(host.cwd, "began")), { timeout: 10_000 }).toBe(true);
+  await host.agent.start({ ...host.turn("[[play:theirs]]"), permissionMode: "bypass" });
+  await host.next("done");
+  const preview = await host.agent.planTurnRestore(id, 0);
+  expect(preview).toMatchObject({ deleted: ["a.txt", "began", "theirs.txt"], changedSince: ["theirs.txt"] });
+});
+
+test("what one has written before a request is theirs when that went back with its files and was sent anew", async () => {
+  const id = await runs("echo 1 > a.txt");
+  await host.agent.planTurnRestore(id, 0);
+  host.write("notes.md", "mine\n");
+  await runs("rm notes.md", id, 1);
+  const { sessionId = "" } = await host.agent.rewindTurn(id, 1, true);
+  await runs("rm notes.md", sessionId, 1);
+  expect((await host.agent.restoreTurn(sessionId, 0)).restored).toEqual(["notes.md"]);
+});
+
+test("what the person writes while the agent looks up another session is not undone", async () => {
+  host.script("told", [{ say: "the freight is 12" }]);
+  const { sessionId: told } = await host.agent.start(host.turn("[[play:told]]"));
+  await host.next("done");
+  const args = { sessionId: told, query: "the freight", strategy: "handoff" };
+  host.script("asks", [{ tool: "read_session_context", args }, { say: "done" }]);
+  const { sessionId: id } = await host.agent.start(host.turn("[[play:asks]]"));
+  await host.next("tool-start");
+  host.write("mine.txt", "my own\n");
+  await host.next("done");
+  expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ available: false });
+});
