@@ -128,9 +128,12 @@ export class RunningWorkbench {
     await this.write(request);
   }
 
-  /** Types into the console, which has the focus unless something else was clicked. */
+  /**
+   * Writes into the console, which has the focus unless something else was clicked. The text comes at once, since a
+   * thousand pressed keys cost as much as a start of the application.
+   */
   async write(text: string): Promise<void> {
-    await this.page.keyboard.type(text);
+    await this.page.keyboard.insertText(text);
     await this.page.keyboard.press("Enter");
   }
 
