@@ -206,6 +206,13 @@ const UNWANTED = [
 const UNWANTED_IN_TESTS = ["SpareRendererForSitePerProcess"];
 /** The network gets no process of its own, which takes a sixth of each start. */
 const WANTED_IN_TESTS = ["NetworkServiceInProcess2"];
+const SWITCHES_IN_TESTS = [
+  "--remote-debugging-port=0",
+  // Tests get a simulated microphone, and must not record from a real one.
+  "--use-fake-device-for-media-stream",
+  // What draws gets no process of its own either, nor one that would only start it.
+  ...["--in-process-gpu", "--no-unsandboxed-zygote"],
+];
 
 function switches(options: EngineOptions): string[] {
   const features = [
@@ -230,8 +237,7 @@ function switches(options: EngineOptions): string[] {
     `--lang=${options.languages[0] ?? "en"}`,
     ...sandbox(),
     ...(options.headless ? ["--headless=new"] : waylandOnly(options.environment)),
-    // Tests get a simulated microphone, and must not record from a real one.
-    ...(options.testing ? ["--remote-debugging-port=0", "--use-fake-device-for-media-stream"] : []),
+    ...(options.testing ? SWITCHES_IN_TESTS : []),
   ];
 }
 
