@@ -51,7 +51,7 @@ export function savedTask(
   const previous = found && advanced(found, now);
   if (previous) requireAllowed(previous, wanted);
   const { maxRuns } = wanted;
-  const consumed = previous?.maxRuns === undefined ? 0 : previous.maxRuns - (previous.remainingRuns ?? 0);
+  const consumed = previous ? consumedRuns(previous, wanted) : 0;
   const kept = {
     ...(previous?.completedAt !== undefined && { completedAt: previous.completedAt }),
     ...(previous?.lastScheduledAt !== undefined && { lastScheduledAt: previous.lastScheduledAt }),
@@ -71,6 +71,15 @@ export function savedTask(
     ...kept,
   };
   return settled(task, now);
+}
+
+/** How many of the wanted runs are used. A single time that replaces a repetition has yet to come. */
+function consumedRuns(
+  { schedule, maxRuns = 0, remainingRuns = 0 }: ScheduledTask,
+  wanted: NormalInput,
+): number {
+  const isNewTime = wanted.schedule.frequency === "once" && schedule.frequency !== "once";
+  return isNewTime ? 0 : maxRuns - remainingRuns;
 }
 
 /** A task stays with its project and conversation: its runs go on there, with what is known there. */

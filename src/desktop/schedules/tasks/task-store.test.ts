@@ -101,7 +101,12 @@ test("a limit that is changed counts what has run", () => {
   store.advanceTasks(at(40));
   const longer = store.saveTask(edited(task, every(10, 12)), at(41));
   expect(longer.remainingRuns).toBe(8);
-  expect(store.saveTask(edited(longer, every(10, 3)), at(41))).toMatchObject({
+  // A single time that is chosen instead has not run yet.
+  const once = store.saveTask(edited(longer, { schedule: { frequency: "once", runAt: at(90) } }), at(41));
+  expect(once).toMatchObject({ enabled: true, remainingRuns: 1, nextRunAt: at(90) });
+  const shorter = store.saveTask(wanted(every(10, 10)));
+  store.advanceTasks(at(40));
+  expect(store.saveTask(edited(shorter, every(10, 3)), at(41))).toMatchObject({
     enabled: false,
     remainingRuns: 0,
   });

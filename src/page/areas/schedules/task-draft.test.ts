@@ -42,8 +42,9 @@ test("what is opened and saved again stays as it was", () => {
 test("a limited task announces only the runs that are left", () => {
   const known = { ...task({ frequency: "daily", hour: 9, minute: 0 }, 5), remainingRuns: 2 };
   const draft = draftOf(known, NOON);
-  const cases = [draft, { ...draft, maxRuns: "4" }, { ...draft, maxRuns: "" }];
-  expect(cases.map((changed) => runsLeft(changed, known))).toEqual([2, 1, undefined]);
+  const changes = [{}, { maxRuns: "4" }, { maxRuns: "2" }, { maxRuns: "" }, { frequency: "once" }] as const;
+  const left = changes.map((change) => runsLeft({ ...draft, ...change }, known));
+  expect(left).toEqual([2, 1, 0, undefined, undefined]);
   expect(runsLeft({ ...draft, maxRuns: "1" })).toBe(1);
 });
 

@@ -134,11 +134,12 @@ export function inputOf(draft: TaskDraft, known?: ScheduledTask): ScheduledTaskI
   };
 }
 
-/** How often the task will still run, or undefined when it has no limit or has reached it. */
-export function runsLeft({ maxRuns }: TaskDraft, known?: ScheduledTask): number | undefined {
+/** How often the task will still run, or undefined when it has no limit. */
+export function runsLeft({ frequency, maxRuns }: TaskDraft, known?: ScheduledTask): number | undefined {
+  const limit = numberOf(maxRuns);
+  if (frequency === "once" || !(limit > 0)) return undefined;
   const done = (known?.maxRuns ?? 0) - (known?.remainingRuns ?? 0);
-  const left = numberOf(maxRuns) - done;
-  return left > 0 ? left : undefined;
+  return Math.max(0, limit - done);
 }
 
 /** The first line of the prompt, for a task without a name. */

@@ -74,6 +74,11 @@ export const texts = {
     return text(`Roda ${shown}.`, `Runs ${shown}.`);
   },
   isOver: () => text("Esse horário já passou.", "This time has already passed."),
+  isUsedUp: () =>
+    text(
+      "A tarefa já rodou essa quantidade de vezes: ao salvar, ela termina.",
+      "The task has already run this many times: saving ends it.",
+    ),
   sameTime: (other: string) =>
     text(
       `“${other}” começa na mesma hora e na mesma pasta: só uma das duas vai rodar.`,

@@ -159,7 +159,7 @@ function Preview({ draft, known }: Pick<TimeProps, "draft" | "known">) {
         (answer) => {
           const runs = answer.runs.slice(0, left);
           const [first, ...rest] = runs;
-          if (first === undefined) tell({ words: texts.isOver() });
+          if (first === undefined) tell({ words: left === 0 ? texts.isUsedUp() : texts.isOver() });
           else tell({ runs, words: rest.length === 0 ? texts.nextOne(first) : texts.next(runs) });
         },
         (error) => tell({ words: errorMessage(error) }),
