@@ -122,4 +122,21 @@ test("a program counts the columns of an emoji right, and gets what stands on th
   await page.keyboard.type("fim");
   await page.keyboard.press("Enter");
   await shows("R^[fim");
+
+  // A letter with an accent, and the next one before the page has done anything else.
+  await page.keyboard.type("N");
+  await page.evaluate(`{
+    const field = document.activeElement;
+    const compose = (type, data) => field.dispatchEvent(new CompositionEvent(type, { data, bubbles: true }));
+    compose("compositionstart", "");
+    compose("compositionupdate", "ã");
+    field.value += "ã";
+    compose("compositionend", "ã");
+    for (const [type, keyCode] of [["keydown", 79], ["keypress", 111]]) {
+      const press = { key: "o", code: "KeyO", keyCode, charCode: 111, bubbles: true, cancelable: true };
+      field.dispatchEvent(new KeyboardEvent(type, press));
+    }
+  }`);
+  await page.keyboard.press("Enter");
+  await shows("NM-CM-#o");
 });

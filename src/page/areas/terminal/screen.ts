@@ -69,6 +69,7 @@ export function createScreen({ typed, resized }: ScreenUser): Screen {
   terminal.unicode.activeVersion = "11";
   terminal.onData(typed);
   terminal.onBinary(typed);
+  sendComposed(element, terminal);
   terminal.onResize(resized);
   const heard = document.createElement("pre");
   heard.className = "hidden-text";
@@ -161,6 +162,26 @@ function typeControlSign(press: KeyboardEvent, terminal: Terminal): boolean {
   press.preventDefault();
   press.stopPropagation();
   return true;
+}
+
+/**
+ * Sends a composed letter, such as "ã", as soon as it is complete. The terminal library does so a moment later: while
+ * the window was busy, letters typed after it came first, and some got lost or came twice.
+ */
+function sendComposed(element: HTMLElement, terminal: Terminal): void {
+  let before = "";
+  element.addEventListener("compositionstart", () => {
+    before = terminal.textarea?.value ?? "";
+  });
+  element.addEventListener("compositionend", () => {
+    if (!terminal.textarea) return;
+    const composed = terminal.textarea.value.slice(before.length);
+    // The library would send what it still finds in its field.
+    terminal.textarea.value = before;
+    if (composed !== "") terminal.input(composed);
+  });
+  // For the same reason, letters that the library has sent already must not get into the field.
+  element.addEventListener("keypress", (press) => press.preventDefault());
 }
 
 /**
