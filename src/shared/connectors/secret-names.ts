@@ -1,7 +1,7 @@
 // Names of headers and variables that usually contain secrets.
 
 const SECRET_HEADER = /authorization|cookie|token|secret|api[-_]?key/i;
-const SECRET_ENV_NAME = /token|secret|key|password|passwd|auth|credential|cookie/i;
+const SECRET_ENV_NAME = /token|secret|key|password|passwd|senha|auth|credential|cookie/i;
 
 export const isSecretHeader = (name: string) => SECRET_HEADER.test(name);
 export const isSecretVariable = (name: string) => SECRET_ENV_NAME.test(name);

@@ -16,7 +16,7 @@ const MAX_TITLE_LENGTH = 200;
 const MAX_CATEGORY_LENGTH = 100;
 const MAX_CONFIG_FIELDS = 64;
 export const MAX_COMPONENT_PATHS = 16;
-const SENSITIVE_KEY = /token|secret|password|passwd|credential|private|api[_-]?key/i;
+const SENSITIVE_KEY = /token|secret|password|passwd|senha|credential|private|api[_-]?key/i;
 const UNSUPPORTED_MEMBERS = {
   lspServers: "lsp",
   outputStyles: "output-styles",

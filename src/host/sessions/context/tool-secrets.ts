@@ -30,7 +30,7 @@ const SECRETS: [RegExp, string][] = [
   // Values after names that end like the name of a secret.
   [
     new RegExp(
-      String.raw`((?:api[_-]?key|token|password|passwd|secret(?:[_-]?key)?|private[_-]?key|session[_-]?cookie)["']?\s*[=:]\s*)(?:${QUOTED}|[^\s"',;}\]]+)`,
+      String.raw`((?:api[_-]?key|token|password|passwd|(?<!de|re)senha|secret(?:[_-]?key)?|private[_-]?key|session[_-]?cookie)["']?\s*[=:]\s*)(?:${QUOTED}|[^\s"',;}\]]+)`,
       "gi",
     ),
     "$1[redacted]",
