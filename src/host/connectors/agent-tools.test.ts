@@ -1,3 +1,4 @@
+import { ChildProcess } from "node:child_process";
 import { once } from "node:events";
 import { existsSync, mkdirSync, rmSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
@@ -206,6 +207,19 @@ test("a program that still installs itself can tidy up when nobody waits for it 
   impatience.abort();
   expect(await asked).toMatchObject({ ok: false, error: "Probe cancelled." });
   await isTidied();
+});
+
+test("a program that runs as another user, as with sudo, can be asked for its tools", async () => {
+  const refusal = new Error("kill EPERM");
+  onTestFinished(() => void vi.restoreAllMocks());
+  vi.spyOn(process, "kill").mockImplementation(() => {
+    throw refusal;
+  });
+  vi.spyOn(ChildProcess.prototype, "kill").mockImplementation(function (this: ChildProcess) {
+    return !this.emit("error", refusal);
+  });
+  const entry = { command: process.execPath, args: [await placeTaskProgram(host.root)] };
+  expect(await probeServer(entry)).toMatchObject({ ok: true });
 });
 
 test("a call fails at once when the server ends its answer without a result", async () => {

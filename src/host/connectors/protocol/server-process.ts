@@ -93,17 +93,18 @@ export function endServer(server: ServerProcess, ownGroup: boolean, hasAnswered:
 
 /** Sends the signal to the server, and with `ownGroup` to all that it has started, also when it has ended itself. */
 export function signalServer(
-  server: Pick<ServerProcess, "pid" | "kill">,
+  { pid, exitCode, signalCode }: Pick<ServerProcess, "pid" | "exitCode" | "signalCode">,
   signal: "SIGTERM" | "SIGKILL",
   ownGroup: boolean,
 ): void {
-  if (ownGroup && server.pid !== undefined) {
+  if (pid === undefined) return;
+  // Another program may have the number of a server that has ended.
+  const isThere = exitCode === null && signalCode === null;
+  for (const target of [...(ownGroup ? [-pid] : []), ...(isThere ? [pid] : [])]) {
     try {
-      process.kill(-server.pid, signal);
+      process.kill(target, signal);
     } catch {
-      // The group is gone.
+      // It is gone, or runs as another user, as with sudo. Then it ends when its input does.
     }
   }
-  // Not by its number, which another program may have by now.
-  server.kill(signal);
 }
