@@ -55,6 +55,12 @@ test.each([
   expect(registry.readRegistry().size).toBe(1);
 });
 
+test("a session that begins while this program starts anew gets its title as soon as the host tells it", () => {
+  const { registry, records } = known();
+  for (const title of ["", "Open the shop", "Another"]) records.writeAll(id, [{ ...there("begun"), title }]);
+  expect([...registry.readRegistry().values()].map(({ title }) => title)).toEqual(["Open the shop"]);
+});
+
 test("hundreds of sessions that go on under other ids are written down in one go, with what is known of them", () => {
   const { registry, records, moveRegistryEntries } = known();
   const numbers = Array.from({ length: 300 }, (_, index) => index);

@@ -102,12 +102,14 @@ export class RemoteSessionRecords {
     if (link && (link.root !== root || (link.serverId !== undefined && link.serverId !== serverId))) {
       throw otherServer();
     }
+    // Of a session that begins while this program starts anew, the host first tells no title.
+    const hasTitle = known && known.title !== sessionTitle("");
     const model = options?.model ?? summary?.model?.slice(0, LONGEST_MODEL) ?? known?.model;
     const entry: SessionRegistryEntry = {
       ...known,
       cwd,
       // The host's title may be of any length.
-      title: known?.title ?? sessionTitle(summary?.title ?? options?.prompt ?? ""),
+      title: hasTitle ? known.title : sessionTitle(summary?.title ?? options?.prompt ?? ""),
       createdAt: known?.createdAt ?? this.#now(),
       updatedAt: options ? this.#now() : (known?.updatedAt ?? this.#now()),
       harness: "vorq-remote",
