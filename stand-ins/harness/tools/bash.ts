@@ -86,6 +86,8 @@ export async function runCommand(args: JsonRecord, surroundings: CallSurrounding
       if (group && hasWindow(group)) return leave(`still open after ${seconds} seconds`);
       late = true;
       stop();
+      // A program that was started with sudo goes on: it belongs to another user.
+      timer = setTimeout(leave, 3 * LAST_WORK_MS, `can't be ended: still running after ${seconds} seconds`);
     };
     timer = setTimeout(end, Math.min(seconds * 1000, MAX_WAIT_MS));
   });
@@ -95,7 +97,8 @@ export async function runCommand(args: JsonRecord, surroundings: CallSurrounding
     const text = output();
     if (group && !isAlive(-group)) guard("-", group);
     else if (group && !late && !signal.aborted) guard("left", group);
-    const remark = late ? `ended after ${seconds} seconds` : ending;
+    const hasEnded = child.exitCode !== null || child.signalCode !== null;
+    const remark = late && hasEnded ? `ended after ${seconds} seconds` : ending;
     if (!remark) return textResult(text || "(no output)");
     return {
       ...textResult(`${text}${text === "" || text.endsWith("\n") ? "" : "\n"}[${remark}]`),

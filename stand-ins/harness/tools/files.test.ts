@@ -390,6 +390,15 @@ test.runIf(canSeeWindows)(
   },
 );
 
+test("a command that nobody here may end, as with sudo, holds the agent up no longer than its time", async () => {
+  const refused = vi.spyOn(process, "kill").mockImplementation(() => {
+    throw new Error("kill EPERM");
+  });
+  onTestFinished(() => refused.mockRestore());
+  const answer = await workIn({}).said("bash", { command: "echo begun; sleep 8", timeout: 1 });
+  expect(answer).toBe("begun\n[can't be ended: still running after 1 seconds]");
+});
+
 test("a command that can't be started leaves no pipe open", async () => {
   const { said } = workIn({});
   const open = () => readdirSync("/dev/fd").length;
