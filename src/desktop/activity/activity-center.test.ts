@@ -230,6 +230,19 @@ test("rows: what needs the person first, the listing's order within", () => {
   expect(snapshot).toMatchObject({ total: 5, waiting: 1, running: 1 });
 });
 
+test("what the person has seen takes no place from sessions that ended unseen", () => {
+  list({ id: "seen" }, { id: "unseen" }, { id: "old" });
+  for (const id of ["seen", "unseen"]) {
+    status(id, "running");
+    status(id, "done");
+  }
+  active = true;
+  visible = new Set(["seen"]);
+  center.settleVisible();
+  expect(center.snapshot(1).sessions.map((row) => row.id)).toEqual(["unseen"]);
+  expect(center.paneActivities()).toMatchObject({ seen: { unseen: false }, unseen: { unseen: true } });
+});
+
 test("the clock runs only while somebody watches a running session", () => {
   const changed = vi.fn();
   status("s", "running");

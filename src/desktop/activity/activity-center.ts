@@ -122,8 +122,16 @@ export class AgentActivityCenter {
    */
   snapshot(limit = MENU_BAR_LIMIT): MenuBarSnapshot {
     const activityOf = (id: string) => this.#board.get(id);
-    const { idle: _, ...groups } = byState(this.#active(), activityOf);
-    const first = Object.values(groups).flat();
+    const groups = byState(this.#active(), activityOf);
+    const ended = [...groups.failed, ...groups.finished];
+    const isUnseen = ({ id }: SessionMeta) => this.#unseen.has(id);
+    // What the person has seen must not take the place of news.
+    const first = [
+      ...groups.waiting,
+      ...groups.running,
+      ...ended.filter(isUnseen),
+      ...ended.filter((session) => !isUnseen(session)),
+    ];
     const isFirst = new Set(first);
     for (const session of this.#sessions) {
       if (first.length >= limit) break;
@@ -132,17 +140,19 @@ export class AgentActivityCenter {
     return {
       sessions: first
         .slice(0, limit)
-        .map((session) => sessionRow(session, activityOf(session.id), this.#unseen.has(session.id))),
+        .map((session) => sessionRow(session, activityOf(session.id), isUnseen(session))),
       total: this.#sessions.length,
       running: this.runningCount,
       unseen: this.#unseen.count,
       waiting: groups.waiting.length,
-      unseenFailed: groups.failed.filter(({ id }) => this.#unseen.has(id)).length,
+      unseenFailed: groups.failed.filter(isUnseen).length,
     };
   }
 
   paneActivities(): Record<string, PaneActivity> {
-    return Object.fromEntries(this.#board.all().map(([id, activity]) => [id, paneActivity(activity)]));
+    return Object.fromEntries(
+      this.#board.all().map(([id, activity]) => [id, paneActivity(activity, this.#unseen.has(id))]),
+    );
   }
 
   #event(id: string, event: AgentEvent): void {

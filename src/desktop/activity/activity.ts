@@ -40,8 +40,8 @@ export function changes(current: Activity, { stats, label, ...change }: Partial<
 export const receiptOf = ({ state, stats }: Activity): string =>
   hasEnded(state) && hasWork(stats) ? notificationLine(stats) : "";
 
-export const paneActivity = ({ state, label, icon, stats }: Activity): PaneActivity => ({
-  state,
+export const paneActivity = ({ state, label, icon, stats }: Activity, unseen: boolean): PaneActivity => ({
+  ...{ state, unseen },
   label: label(),
   icon: icon ?? iconFor(state),
   summary: hasEnded(state) && hasWork(stats) ? summaryLine(stats) : "",

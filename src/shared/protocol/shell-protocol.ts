@@ -29,6 +29,7 @@ export interface MenuBarSnapshot {
 
 export interface PaneActivity {
   state: ActivityState;
+  unseen: boolean;
   label: string;
   icon: string | null;
   summary: string;

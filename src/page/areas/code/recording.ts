@@ -176,10 +176,10 @@ const answers: Recording["answers"] = {
   "app/shell/sessions": { snapshot },
   "app/shell/activity": {
     activities: {
-      s1: { state: "waiting", label: "Aguardando sua aprovação", icon: null, summary: "" },
-      s2: { state: "running", label: "Editando json-file.ts…", icon: "pencil", summary: "" },
-      s3: { state: "finished", label: "Concluída", icon: null, summary: "3 min · 5 arquivos" },
-      s6: { state: "failed", label: "A execução falhou", icon: null, summary: "" },
+      s1: { state: "waiting", unseen: false, label: "Aguardando sua aprovação", icon: null, summary: "" },
+      s2: { state: "running", unseen: false, label: "Editando json-file.ts…", icon: "pencil", summary: "" },
+      s3: { state: "finished", unseen: true, label: "Concluída", icon: null, summary: "3 min · 5 arquivos" },
+      s6: { state: "failed", unseen: false, label: "A execução falhou", icon: null, summary: "" },
     },
   },
   "sessions/search": { results: [] },

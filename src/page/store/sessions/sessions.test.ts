@@ -134,7 +134,7 @@ test("what is written beside a session goes along at once when the person goes b
 
 test("a page loaded anew while a session starts leaves the request there, and takes it back when that fails", async () => {
   const first = { ...NOTHING_WRITTEN, text: "Begin" };
-  const activity = { state: "running" as const, label: "", icon: null, summary: "" };
+  const activity = { state: "running" as const, unseen: false, label: "", icon: null, summary: "" };
   const { layout, send, sessions, vorq, host } = openWorkbench({
     ...many,
     "app/shell/activity": { activities: { "draft-1": activity, "draft-2": activity } },

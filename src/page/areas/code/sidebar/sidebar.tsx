@@ -232,12 +232,10 @@ function SessionRow({ meta, row, doing }: { meta: SessionMeta; row?: MenuBarRow;
   const isCurrent = useComputed(
     () => go.place.value.tab === "agent" && go.place.value.session.id.value === meta.id,
   ).value;
-  const state = useComputed(() => sessions.activities.value[meta.id]?.state).value;
-  const mark: MarkState = row
-    ? row.unseen && row.state === "finished"
-      ? "unseen"
-      : MARKS[row.state]
-    : MARKS[state ?? meta.status];
+  const told = useComputed(() => sessions.activities.value[meta.id]?.state).value;
+  const unseen = useComputed(() => sessions.activities.value[meta.id]?.unseen).value;
+  const state = row?.state ?? told ?? meta.status;
+  const mark: MarkState = (row?.unseen ?? unseen) && state === "finished" ? "unseen" : MARKS[state];
 
   if (isRenaming) {
     return (
