@@ -32,13 +32,11 @@ export function TurnView({ session, turn }: { session: Session; turn: Turn }) {
   const isUnanswered = useComputed(() => {
     const last = turn.items.value.at(-1);
     if (last?.kind === "answer" && last.isCutOff) return true;
-    return (
-      session.status.value === "idle" &&
-      turn.request !== null &&
-      session.turns.value.at(-1) === turn &&
-      turn.endedAt === undefined &&
-      isCutOff(last)
-    );
+    if (!turn.request || turn.endedAt !== undefined || !isCutOff(last)) return false;
+    // An earlier turn has no recorded end either when the person wrote into it, but then all its steps have results.
+    return session.turns.value.at(-1) === turn
+      ? session.status.value === "idle"
+      : turn.items.value.some(isInterrupted);
   });
   return (
     <section class="turn" aria-labelledby={id} data-turn={turn.request?.turnIndex}>
