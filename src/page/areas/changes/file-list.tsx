@@ -1,5 +1,6 @@
 import type { ComponentChildren } from "preact";
-import { useEffect, useState } from "preact/hooks";
+import { useState } from "preact/hooks";
+import { useCurrentInSight } from "../../ui/current-row.ts";
 import { useRoving } from "../../ui/keyboard/roving.ts";
 import { texts } from "./texts.ts";
 
@@ -25,9 +26,7 @@ interface FileListProps {
 export function FileList({ files, open, show, pick }: FileListProps) {
   const list = useRoving<HTMLUListElement>();
   const [most, setMost] = useState(SHOWN_AT_ONCE);
-  useEffect(() => {
-    list.current?.querySelector("[aria-current]")?.scrollIntoView({ block: "nearest" });
-  }, [open]);
+  useCurrentInSight(list, open);
   return (
     <ul class="files" ref={list} aria-label={texts.files()}>
       {files.slice(0, most).map(({ path, isPicked, outcome }) => {

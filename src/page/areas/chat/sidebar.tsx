@@ -7,6 +7,7 @@ import { useWorkbench } from "../../store/workbench.ts";
 import { minuteClock } from "../../ui/clock.ts";
 import { MoreRow } from "../../ui/conversation/more-row.tsx";
 import { RenameField, useFocusAfterRename } from "../../ui/conversation/rename-field.tsx";
+import { useCurrentInSight } from "../../ui/current-row.ts";
 import { useRoving } from "../../ui/keyboard/roving.ts";
 import { Mark } from "../../ui/mark.tsx";
 import { menuPlace } from "../../ui/surfaces/menu-place.ts";
@@ -25,6 +26,7 @@ export function ChatSidebar() {
   const place = go.place.value;
   const open = place.tab === "chat" ? chats.open(place.page) : null;
   const list = useRoving<HTMLDivElement>();
+  useCurrentInSight(list, open?.id.value);
   const [most, setMost] = useState(SHOWN_AT_ONCE);
   const hidden = chats.list.value.length - most;
   useEffect(() => {

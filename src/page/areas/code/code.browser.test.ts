@@ -467,6 +467,20 @@ test("the sidebar comes back whatever took its place, and its button covers no t
   expect(text?.x).toBeGreaterThanOrEqual((button?.x ?? 0) + (button?.width ?? 0));
 });
 
+test("the list of sessions follows to the one that was searched for", async () => {
+  const page = await openPage(browser, folder, "code/running");
+  await page.setViewportSize({ width: 1200, height: 420 });
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("relatório de vendas");
+  await page.getByRole("option", { name: /Relatório de vendas/ }).waitFor();
+  await page.keyboard.press("Enter");
+  const row = page.getByRole("navigation").locator(".list [aria-current]");
+  const list = await page.getByRole("navigation").locator(".list").boundingBox();
+  await expect
+    .poll(async () => ((await row.boundingBox())?.y ?? 0) < (list?.y ?? 0) + (list?.height ?? 0))
+    .toBe(true);
+});
+
 test("that a session waits is told wherever its row is out of sight", async () => {
   const page = await openPage(browser, folder, "code/running");
   const told = page.getByText("Uma sessão aguarda você");

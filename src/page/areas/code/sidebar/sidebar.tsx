@@ -11,6 +11,7 @@ import { useWorkbench } from "../../../store/workbench.ts";
 import { minuteClock, secondClock } from "../../../ui/clock.ts";
 import { MoreRow } from "../../../ui/conversation/more-row.tsx";
 import { RenameField, useFocusAfterRename } from "../../../ui/conversation/rename-field.tsx";
+import { useCurrentInSight } from "../../../ui/current-row.ts";
 import { Icon } from "../../../ui/icons.tsx";
 import { useRoving } from "../../../ui/keyboard/roving.ts";
 import { Mark, type MarkState } from "../../../ui/mark.tsx";
@@ -41,6 +42,8 @@ export function CodeSidebar() {
   const isNew =
     place.tab === "agent" && place.session.id.value === null && place.session.turns.value.length === 0;
   const list = useRoving<HTMLDivElement>();
+  // Not by its id: the row of a session that gets one moves before it stays in "Now".
+  useCurrentInSight(list, place.tab === "agent" && !isNew && place.session);
   return (
     <>
       <SidebarTop
@@ -174,7 +177,8 @@ interface ProjectProps {
 }
 
 function Project({ folder, name, sessions, doing, startsFolded = false }: ProjectProps) {
-  const { layout } = useWorkbench();
+  const { go, layout } = useWorkbench();
+  const place = go.place.value;
   const [more, setMore] = useState(0);
   const isKept = layout.foldedProjects.value.includes(folder);
   const isOpen = isKept === startsFolded;
@@ -186,7 +190,10 @@ function Project({ folder, name, sessions, doing, startsFolded = false }: Projec
   const most = SHOWN_SESSIONS + sessions.filter(({ pinned }) => pinned).length;
   // One more row takes no more room than the button that would show it.
   const isShort = sessions.length <= most + 1;
-  const shown = isShort ? sessions : sessions.slice(0, most + more);
+  const shown = sessions.filter(
+    ({ id }, index) =>
+      isShort || index < most + more || (place.tab === "agent" && place.session.id.value === id),
+  );
   const hidden = sessions.length - shown.length;
   return (
     <section>
