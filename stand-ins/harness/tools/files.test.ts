@@ -76,6 +76,11 @@ test.each<[string, Buffer, string, string, Buffer]>([
   expect(bytes("a.txt")).toEqual(after);
 });
 
+test("a model that takes no pictures is told when a file is one", async () => {
+  const { said } = workIn({ "screen.png": latin("\x89PNG\r\n\x1a\n\0") });
+  expect(await said("read", { path: "screen.png" })).toContain("picture, which you can't see");
+});
+
 test("a line in two encodings is read and changed as a whole", async () => {
   const line = Buffer.concat([Buffer.from("João, São, "), latin("Jos\xe9")]);
   const { said, bytes } = workIn({ "a.txt": line });

@@ -24,7 +24,10 @@ export function readFileText(args: JsonRecord, { cwd, images }: CallSurroundings
     return textResult(passageOf(names.join("\n"), args).shown);
   }
   const bytes = readBytes(file);
-  const mimeType = images ? sniffImageMime(bytes) : null;
+  const mimeType = sniffImageMime(bytes);
+  if (mimeType && !images) {
+    return failedResult("This is a picture, which you can't see: say so if the task depends on it.");
+  }
   if (mimeType && bytes.length > MAX_IMAGE_BYTES) {
     return failedResult("You can look at pictures of up to 3 MB: make a smaller copy with a command.");
   }
