@@ -138,7 +138,8 @@ test("a server that hangs, dies or talks nonsense costs its own tools alone", as
     console.log("Tasks at your service\\n[1]");
     require(${JSON.stringify(program)});
   }, 20)`;
-  await host.save({ name: "late", transport: "stdio", ...node(late) });
+  // Its first answer may take longer than those to other requests.
+  await host.save({ name: "late", transport: "stdio", ...node(late), timeout: 1400 });
   const mark = JSON.stringify(join(host.root, "tried"));
   const once = `if (require("fs").existsSync(${mark})) require(${JSON.stringify(program)});
     else { require("fs").writeFileSync(${mark}, ""); process.exit(1); }`;

@@ -5,7 +5,7 @@ import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asArray, asRecord, type JsonRecord } from "../../../shared/text/json-values.ts";
 import type { AppSandbox } from "../apps/app-sandbox.ts";
 import { ChildTools, type ConnectedServer, type IsOthers } from "./child-tools.ts";
-import { MAX_BYTES } from "./limits.ts";
+import { INSTALL_MS, MAX_BYTES } from "./limits.ts";
 import { ServerConnection } from "./server-connection.ts";
 import { connect, expandEnvironment } from "./transport.ts";
 
@@ -51,7 +51,9 @@ export async function restrictMcpConfiguration(
   signal?.addEventListener("abort", () => tools.dispose(), { once: true });
   try {
     const entries = usableServers(await readConfiguration(file, signal), allowed);
-    const start = ([name, entry]: Entry) => open(tools, name, entry, cwd);
+    // A child with an allowlist does not start before all of its servers are there.
+    const installMs = allowed ? 0 : INSTALL_MS;
+    const start = ([name, entry]: Entry) => open(tools, name, entry, cwd, installMs);
     if (allowed) {
       const servers = entries.map((entry) => start(entry).catch((error) => fail(entry[0], error)));
       for (const server of await Promise.all(servers)) tools.admit(server);
@@ -109,9 +111,10 @@ async function open(
   name: string,
   entry: JsonRecord,
   cwd: string,
+  installMs: number,
 ): Promise<ConnectedServer> {
   const connection = new ServerConnection(
-    (closing) => connect(entry, cwd, closing),
+    (closing) => connect(entry, cwd, closing, installMs),
     tools.apps !== undefined,
   );
   tools.keep(connection);

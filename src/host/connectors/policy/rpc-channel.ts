@@ -27,14 +27,14 @@ export class RpcChannel {
     this.#stringIds = stringIds;
   }
 
-  request(method: string, params?: JsonRecord): Promise<unknown> {
+  request(method: string, params?: JsonRecord, timeout = this.#timeout): Promise<unknown> {
     if (this.#failure) return Promise.reject(this.#failure);
     if (this.#pending.size >= MAX_REQUESTS) return Promise.reject(new Error("Too many pending MCP requests"));
     this.#sequence += 1;
     const id = this.#stringIds ? `child-${this.#sequence}` : this.#sequence;
     return new Promise((resolve, reject) => {
       const late = () => this.#take(id)?.reject(new Error(`MCP request timed out: ${method}`));
-      this.#pending.set(id, { resolve, reject, timer: setTimeout(late, this.#timeout) });
+      this.#pending.set(id, { resolve, reject, timer: setTimeout(late, timeout) });
       this.#send({ jsonrpc: "2.0", id, method, ...(params && { params }) }).catch((error) =>
         this.#take(id)?.reject(error),
       );

@@ -15,7 +15,7 @@ export function stdioTransport(
   { command, args = [], cwd = "" }: JsonRecord,
   folder: string,
   env: Environment,
-  { timeout, stringIds, closing }: TransportOptions,
+  { timeout, firstTimeout = timeout, stringIds, closing }: TransportOptions,
 ): Transport {
   if (typeof command !== "string" || command === "") throw new Error("MCP stdio server needs a command");
   if (!isTextList(args)) throw new Error("Invalid MCP stdio arguments");
@@ -64,7 +64,7 @@ export function stdioTransport(
   server.on("error", () => end("MCP server could not start"));
   server.on("exit", () => end("MCP server exited"));
   return {
-    request: (method, params) => channel.request(method, params),
+    request: (method, params) => channel.request(method, params, hasAnswered ? timeout : firstTimeout),
     notify: (method) => channel.notify(method),
   };
 }

@@ -17,13 +17,23 @@ export interface Transport {
 export interface TransportOptions {
   /** In milliseconds, for each request. */
   timeout: number;
+  /** The same until a program has answered for the first time, if that differs. */
+  firstTimeout?: number;
   stringIds: boolean;
   /** Aborted by either side to end the connection, and with it the server's program, if it has one. */
   closing: AbortController;
 }
 
-/** Connects to a server as a child's file describes it. `cwd` is the child's folder. */
-export async function connect(entry: JsonRecord, cwd: string, closing: AbortController): Promise<Transport> {
+/**
+ * Connects to a server as a child's file describes it. `cwd` is the child's folder. A program gets `installMs` for its
+ * first answer, if that is more than the time for each request.
+ */
+export async function connect(
+  entry: JsonRecord,
+  cwd: string,
+  closing: AbortController,
+  installMs = 0,
+): Promise<Transport> {
   const { auth, oauth, requestIdFormat = "number" } = entry;
   if (oauth !== undefined || (auth !== undefined && asRecord(auth)?.type !== "apikey")) {
     throw new Error(
@@ -33,7 +43,9 @@ export async function connect(entry: JsonRecord, cwd: string, closing: AbortCont
   if (requestIdFormat !== "number" && requestIdFormat !== "string") {
     throw new Error("Unsupported MCP request ID format");
   }
-  const options = { timeout: timeoutFor(entry.timeout), stringIds: requestIdFormat === "string", closing };
+  const timeout = timeoutFor(entry.timeout);
+  const firstTimeout = Math.max(timeout, installMs);
+  const options = { timeout, firstTimeout, stringIds: requestIdFormat === "string", closing };
   const env = inheritedEnvironment();
   switch (transportOf(entry)) {
     case "stdio": {
