@@ -44,14 +44,18 @@ const OWN_EDITORS = ["VISUAL", "EDITOR"].map((name) => {
  * that the command itself names needs nobody, as in "EDITOR=true git rebase --continue".
  */
 const NO_EDITOR = {
-  GIT_EDITOR: `edit() {
-  unset GIT_EDITOR
-  editor=$(git var GIT_EDITOR)
-  persons=$(unset GIT_CONFIG_PARAMETERS; ${OWN_EDITORS.join("; ")}; git var GIT_EDITOR)
-  if [ -t 0 ] || [ "$editor" != "$persons" ]; then eval "$editor \\"\\$@\\""
-  else echo 'There is no editor here. GIT_EDITOR=true keeps the text as it is.' >&2; false
-  fi
-}; edit`,
+  // In one line, since "docker run --env-file" and others read the output of "env" line by line.
+  GIT_EDITOR: [
+    "edit() { unset GIT_EDITOR",
+    "editor=$(git var GIT_EDITOR)",
+    `persons=$(unset GIT_CONFIG_PARAMETERS; ${OWN_EDITORS.join("; ")}; git var GIT_EDITOR)`,
+    `if [ -t 0 ] || [ "$editor" != "$persons" ]; then eval "$editor \\"\\$@\\""`,
+    "else echo 'There is no editor here. GIT_EDITOR=true keeps the text as it is.' >&2",
+    "false",
+    "fi",
+    "}",
+    "edit",
+  ].join("; "),
 };
 
 /** Waits for a line before it becomes the command. If this process is killed first, the command never starts. */
