@@ -67,6 +67,11 @@ test.each([
   expect(outcomes).toEqual([{ cut: false, usage: expect.objectContaining({ cacheRead: 0 }) }]);
 });
 
+test("an answer that reached its limit counts as cut, also when the server completes it", () => {
+  const events = sound.map((event) => ({ ...event, response: { status: "incomplete" } }));
+  expect(read(events).outcomes).toMatchObject([{ cut: true }]);
+});
+
 test("the order of a sound stream is accepted, numbered or not", () => {
   for (const events of [sound, lacking("sequence_number")]) check(events);
 });

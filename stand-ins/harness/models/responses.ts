@@ -113,7 +113,7 @@ export class ResponsesReader {
   take(event: JsonRecord): Outcome | undefined {
     const type = str(event.type);
     if (type === "response.failed" || type === "error") throw failureIn(event);
-    if (type === "response.completed" || type === "response.incomplete") return this.#complete(event, type);
+    if (type === "response.completed" || type === "response.incomplete") return this.#complete(event);
     const item = asRecord(event.item);
     const id = event.item_id ?? item?.id ?? item?.call_id;
     const name = event.output_index ?? this.#names.get(id) ?? id;
@@ -166,9 +166,10 @@ export class ResponsesReader {
     }
   }
 
-  #complete(event: JsonRecord, type: string): Outcome {
-    const cut = type === "response.incomplete";
+  #complete({ type, ...event }: JsonRecord): Outcome {
     const response = asRecord(event.response);
+    // Some servers end every answer with "response.completed".
+    const cut = type === "response.incomplete" || response?.status === "incomplete";
     if (asRecord(response?.incomplete_details)?.reason === "content_filter") throw refusedAnswer();
     const isNew = this.#draft.content.length === 0;
     for (const [index, value] of (asArray(response?.output) ?? []).entries()) {
