@@ -161,10 +161,12 @@ test("what the agent has moved into the project stays whole, also when it has be
 test("what the agent has written goes with an undo, also when it has renamed the folder or moved a file since", async () => {
   mkdirSync(join(host.cwd, "src"));
   host.write("src/a.js", "1\n");
+  host.write("src/b.js", "export const b = 1;\n");
   await wait(50);
   host.script("renames", [
     { tool: "write", args: { path: "src/new.js", content: "1\n" } },
-    { tool: "bash", args: { command: "mv src app; mkdir lib; mv app/a.js lib/" } },
+    { tool: "bash", args: { command: "mv src app; mkdir lib; mv app/a.js lib/; mv app/b.js lib/b.ts" } },
+    { tool: "bash", args: { command: "echo 'interface B {}' > lib/b.ts" } },
     { wait: 100 },
     { tool: "write", args: { path: "app/newer.js", content: "1\n" } },
   ]);
@@ -176,8 +178,8 @@ test("what the agent has written goes with an undo, also when it has renamed the
   expect(await host.agent.planTurnRestore(id, 0)).toEqual({
     available: true,
     asOf: expect.any(String),
-    restored: ["src/a.js"],
-    deleted: ["app/new.js", "app/newer.js", "lib/a.js"],
+    restored: ["src/a.js", "src/b.js"],
+    deleted: ["app/new.js", "app/newer.js", "lib/a.js", "lib/b.ts"],
     replacedGo: "to-trash",
   });
 });

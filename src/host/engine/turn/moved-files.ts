@@ -1,6 +1,7 @@
 import { join } from "node:path";
 import { entryAt } from "../../files/entry-at.ts";
 import { foldersAbove } from "../../files/folders-above.ts";
+import { findMovedAway } from "../../git/checkpoints/file-numbers.ts";
 import { heldPaths, names } from "../../git/checkpoints/git-paths.ts";
 import { runGit } from "../../git/command/run-git.ts";
 import { filterInTurns } from "../../waiting/in-turns.ts";
@@ -29,10 +30,11 @@ export async function filesMovedIn(
   };
   const older = await filterInTurns(created, isOlder);
   if (older.length === 0) return [];
+  const isMovedWithin = await findMovedAway(root);
   const args = ["diff", "--name-only", "-z", "--diff-filter=A", `--find-copies=${ALIKE}`, start, end];
   const { ok, stdout } = await runGit(args, root);
   const added = new Set(names(stdout));
-  const movedIn = new Set(older.filter((path) => !ok || added.has(path)));
+  const movedIn = new Set(older.filter((path) => (!ok || added.has(path)) && !isMovedWithin(path)));
   // A folder that has come as a whole stays whole: an edit may have made a file in it anew.
   const folders = [...new Set([...movedIn].flatMap(foldersAbove))].filter(isOlder);
   const renamed = older.filter((path) => !movedIn.has(path));

@@ -482,6 +482,7 @@ test("checkpoints live under the session's refs until they are dropped", async (
   expect(git(root, "rev-parse", "refs/vorq/checkpoint/a-b-c/1")).toBe(first?.commit);
   expect(git(root, "log", "-1", "--format=%s%P", `${first?.commit}`)).toBe("vorq checkpoint a/b:c 1");
   expect(readdirSync(join(root, ".git")).filter((name) => name.startsWith("vorq-"))).toEqual([
+    "vorq-checkpoint.before",
     "vorq-checkpoint.json",
     "vorq-checkpoint.kept",
   ]);

@@ -14,6 +14,7 @@ import type { GitResult } from "../command/git-result.ts";
 import { runGit } from "../command/run-git.ts";
 import { ownFiltersOff, type RepositoryFolders } from "../repository.ts";
 import { addAll, refusedFiles } from "./add-files.ts";
+import { keepNumbers } from "./file-numbers.ts";
 import { objectFile, writeCommit } from "./loose-objects.ts";
 import {
   isFolderName,
@@ -108,6 +109,7 @@ export async function commitWorkingTree(
     }
     return result;
   };
+  await keepNumbers(repository, keptIndex(repository));
   try {
     // Git may have cleaned up objects that only the kept index refers to: then begin again with a new one.
     for (const prepare of [takeKept, beginAnew]) {
