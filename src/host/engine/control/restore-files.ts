@@ -13,6 +13,7 @@ import { standingAt } from "../../git/checkpoints/standing-files.ts";
 import { filterInTurns } from "../../waiting/in-turns.ts";
 import type { TurnRecord } from "../records/turn-records.ts";
 import type { Engine } from "../state/engine.ts";
+import { movedInByNow } from "../turn/moved-files.ts";
 import { liesOutside, realLocation, repositoryPath } from "../turn/tool-paths.ts";
 import { changedByOthers } from "./changed-by-others.ts";
 import { type FoundCheckpoint, findCheckpoint, startAfter } from "./found-checkpoint.ts";
@@ -31,7 +32,7 @@ export async function planTurnRestore(
 async function planOf(found: FoundCheckpoint): Promise<RestorePlan> {
   const { checkpoint, paths, present, all, ahead } = found;
   const since = all[0]?.startedAt ?? 0;
-  const times = { ...workTimes(found), movedIn: new Set(all.flatMap((work) => work.movedIn ?? [])) };
+  const times = { ...workTimes(found), movedIn: await movedInByNow(checkpoint.repoRoot, all, present) };
   const plan = await planRestore(checkpoint, [...paths.keys()], present, since + ahead, times);
   const { repoRoot } = checkpoint;
   const outside = [...changedOutside(repoRoot, paths.keys(), since), ...movedOutside(repoRoot, plan)];

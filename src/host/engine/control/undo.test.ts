@@ -158,6 +158,16 @@ test("what the agent has moved into the project stays whole, also when it has be
   expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ deleted: [], leftOut: kept });
 });
 
+test("what the agent has moved into the project stays, also when it has been moved on and changed since", async () => {
+  writeFileSync(join(host.root, "notes.csv"), "the only one\n".repeat(9));
+  await wait(50);
+  const id = await runs("mv ../notes.csv notes.csv");
+  await runs("mkdir data; mv notes.csv data/; echo 1 >> data/notes.csv", id, 1);
+  expect(await host.agent.planTurnRestore(id, 1)).toMatchObject({ deleted: ["data/notes.csv"] });
+  const all = { restored: [], deleted: [], leftOut: ["data/notes.csv"] };
+  expect(await host.agent.planTurnRestore(id, 0)).toMatchObject(all);
+});
+
 test("what the agent has written goes with an undo, also when it has renamed the folder or moved a file since", async () => {
   mkdirSync(join(host.cwd, "src"));
   host.write("src/a.js", "1\n");

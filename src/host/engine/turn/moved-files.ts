@@ -3,8 +3,10 @@ import { entryAt } from "../../files/entry-at.ts";
 import { foldersAbove } from "../../files/folders-above.ts";
 import { findMovedAway } from "../../git/checkpoints/file-numbers.ts";
 import { heldPaths, names } from "../../git/checkpoints/git-paths.ts";
+import type { WorkingTree } from "../../git/checkpoints/working-tree.ts";
 import { runGit } from "../../git/command/run-git.ts";
 import { filterInTurns } from "../../waiting/in-turns.ts";
+import type { TurnRecord } from "../records/turn-records.ts";
 import { driveClock } from "./drive-clock.ts";
 
 /** How alike two files have to be, so that one counts as the other under a new name. */
@@ -43,4 +45,25 @@ export async function filesMovedIn(
   return created.filter(
     (path) => movedIn.has(path) || foldersAbove(path).some((folder) => whole.has(folder)),
   );
+}
+
+/** The files that the work has moved here, also where they have been moved on since. */
+export async function movedInByNow(
+  root: string,
+  all: readonly TurnRecord[],
+  present: WorkingTree | null,
+): Promise<Set<string>> {
+  const places = new Set<string>();
+  for (const { movedIn = [], endCommit } of all) {
+    for (const path of movedIn) places.add(path);
+    const isGone = (path: string) => entryAt(join(root, path)) === undefined;
+    if (!endCommit || !present || (await filterInTurns(movedIn, isGone)).length === 0) continue;
+    const options = ["--name-status", "-z", "--diff-filter=R", `--find-renames=${ALIKE}`];
+    const pieces = names((await runGit(["diff", ...options, endCommit, present.tree], root)).stdout);
+    for (let place = 0; place < pieces.length; place += 3) {
+      const [from = "", to = ""] = pieces.slice(place + 1);
+      if (places.has(from)) places.add(to);
+    }
+  }
+  return places;
 }
