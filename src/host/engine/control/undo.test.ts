@@ -276,7 +276,7 @@ test("what a plan led to can be undone from the plan", async () => {
   expect((await host.agent.planTurnRestore(sessionId, 0)).deleted.sort()).toEqual(["a.txt", "b.txt"]);
 });
 
-test("a file that git ignores is named as left as it is, or as gone", async () => {
+test("a file that git ignores is named as left as it is, or as gone, also when the command failed in the end", async () => {
   host.write(".gitignore", ".env\n*.log\n");
   host.write(".env", "KEY=mine\n");
   host.write("old.log", "mine\n");
@@ -284,7 +284,7 @@ test("a file that git ignores is named as left as it is, or as gone", async () =
     { tool: "read", args: { path: ".env" } },
     { tool: "write", args: { path: ".env", content: "KEY=agent\n" } },
   ];
-  const id = await run("echo 1 > out.log; rm old.log", undefined, 0, ...steps);
+  const id = await run("echo 1 > out.log; rm old.log; false", undefined, 0, ...steps);
   await host.next("done");
   const preview = await host.agent.planTurnRestore(id, 0);
   const leftOut = [".env", "out.log", "old.log"];

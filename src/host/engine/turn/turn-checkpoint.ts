@@ -190,7 +190,8 @@ export function toolEnds(
       step.edits = isError ? [] : editsOf(result);
     }
   }
-  const written = isError ? [] : [...paths, ...(step?.names ?? [])];
+  // A command that fails in the end has mostly written before.
+  const written = [...(isError ? [] : paths), ...(step?.names ?? [])];
   for (const path of written) workOf(engine, session, run).paths.add(path);
 }
 
