@@ -90,13 +90,13 @@ export async function planRestore(
     renamedFolders.has(folder) || (entryAt(join(repoRoot, folder))?.birthtimeMs ?? 0) >= since;
   const madeFolders = await filterInTurns([...new Set(deleted.flatMap(foldersAbove))], isMade);
   const places = await changedPlaces(repoRoot, commit, missingThen, [...missing], since);
-  const leftOut = [
+  const leftOut = new Set([
     ...those("leftOut").filter((path) => !isLeftOut(path, places)),
     ...places,
     ...(await ignoredInNewFolders(repoRoot, commit, deleted)),
-  ];
+  ]);
   return {
-    ...{ restored, deleted, unchanged: those("unchanged", "leftOut"), leftOut },
+    ...{ restored, deleted, unchanged: those("unchanged", "leftOut"), leftOut: [...leftOut] },
     ...(moved.length > 0 && { moved: new Map(moved) }),
     ...(madeFolders.length > 0 && { madeFolders }),
   };
