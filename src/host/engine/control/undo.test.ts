@@ -371,6 +371,9 @@ test("a tracked file that git was told to take for unchanged", async () => {
   const id = await runs("echo agent > local.txt");
   await host.agent.restoreTurn(id, 0);
   expect(host.read("local.txt")).toBe("mine\n");
+  await runs("rm local.txt; echo 1 > a.txt; git add a.txt", id, 1);
+  await host.agent.restoreTurn(id, 1);
+  expect(host.read("local.txt")).toBe("mine\n");
 });
 
 test.skipIf(process.platform === "win32")("a request counts as undone once all of it is", async () => {

@@ -337,15 +337,16 @@ async function takeOutFiltered(
 }
 
 /**
- * Makes git also check files that it was told to treat as unchanged, unless they are missing. Answers the untracked
- * files and folders that are too large, the folders above all others, and whether any rules say how to convert files.
+ * Makes git also check files that it was told to treat as unchanged, unless they are missing from a sparse checkout.
+ * Answers the untracked files and folders that are too large, the folders above all others, and whether any rules say how
+ * to convert files.
  */
 async function prepareIndex(
   repository: RepositoryFolders,
   git: IndexedGit,
   passedOver: readonly string[] = [],
 ): Promise<{ large: Set<string>; ownersOnly: string[]; folders: Set<string>; hasRules: boolean }> {
-  const { root } = repository;
+  const { root, gitDir } = repository;
   // Untracked files are listed first, so they are the last to be lost when the output is cut.
   const args = ["ls-files", "--others", "--cached", "-v", "--exclude-standard", "-z"];
   const listed = await git([...args, ...passingOver(passedOver)], { truncateStdout: true });
@@ -354,6 +355,7 @@ async function prepareIndex(
   const ownersOnly: string[] = [];
   const marked: string[] = [];
   let hasRules = false;
+  const isSparse = existsSync(join(gitDir, "info/sparse-checkout"));
   const takeTurns = inTurns();
   for (const line of listed.stdout.split("\0")) {
     await takeTurns();
@@ -364,7 +366,7 @@ async function prepareIndex(
       if (sizeOf(stats) > MAX_COPIED_BYTES) large.add(path);
       else sizes.set(path, sizeOf(stats));
       if (isForOwnerOnly(stats)) ownersOnly.push(path);
-    } else if (/^[a-zS] /.test(line) && existsSync(join(root, path))) marked.push(path);
+    } else if (/^[a-zS] /.test(line) && (!isSparse || existsSync(join(root, path)))) marked.push(path);
   }
   const heavy = heavyPlaces(repository, sizes);
   const heavyFolders = heavy.filter(isFolderName);
