@@ -88,10 +88,12 @@ export async function commitWorkingTree(
   const namesAsStored = `core.ignoreCase=${existsSync(join(commonGitDir, "HeAd"))}`;
   const git: IndexedGit = async (args, { environment, ...options } = {}) => {
     // Warnings about line endings are meant for the person's own commits. A part of a split index would stay behind in
-    // the git folder, where the commands with a folder of their own don't find it.
+    // the git folder, where the commands with a folder of their own don't find it. On slow drives, people have git take
+    // every file for unchanged until they name it.
     const settings = [
       "core.safecrlf=false",
       "core.splitIndex=false",
+      "core.ignoreStat=false",
       namesAsStored,
       KEEPS_LINKS,
       ...filtersOff,
