@@ -90,15 +90,17 @@ test("a request over a broken connection hears why it broke", async () => {
   await expect(request).rejects.toThrow("Remote connection closed (255): Connection reset by peer");
 });
 
-test("every listener hears an event, whatever the others make of it", async () => {
-  vi.spyOn(console, "error").mockImplementation(() => {});
+test("every listener hears an event, whatever the others make of it, and the log tells of that once", async () => {
+  const complain = vi.spyOn(console, "error").mockImplementation(() => {});
   const heard = vi.fn();
   transport.subscribe(() => {
     throw new Error("mine");
   });
   transport.subscribe(heard);
-  await client.says({ id: "x", event: { type: "sessions" } });
-  expect(heard).toHaveBeenCalledWith({ type: "sessions" });
+  const event = { type: "sessions" };
+  await client.says({ event }, { event });
+  expect(heard.mock.calls).toEqual([[event], [event]]);
+  expect(complain).toHaveBeenCalledTimes(1);
 });
 
 test("a host that talks without pause waits until its events are taken", async () => {

@@ -77,6 +77,7 @@ export function createRemoteTransport(
   let errors = "";
   let ended: Error | undefined;
   let hasBegun = false;
+  let hasComplained = false;
 
   const close = (error: Error) => {
     if (ended) return;
@@ -96,6 +97,18 @@ export function createRemoteTransport(
   };
   const giveUp = (id: string) => {
     if (!ended) send({ id: randomUUID(), method: CANCEL_METHOD, params: { id } });
+  };
+
+  /** A listener that fails must not keep the event from the others. */
+  const deliver = (event: RemoteRuntimeEvent, listener: (event: RemoteRuntimeEvent) => unknown): unknown => {
+    try {
+      return listener(event);
+    } catch (error) {
+      // Where the log is a file, a host that sends nothing else would fill the disk.
+      if (!hasComplained) console.error("[remote] an event was not taken:", error);
+      hasComplained = true;
+      return undefined;
+    }
   };
 
   const receive = (line: string) => {
@@ -224,14 +237,4 @@ function parseFrame(line: string): object {
   }
   if (typeof value !== "object" || value === null) throw new Error("Invalid remote runtime frame");
   return value;
-}
-
-/** A listener that fails must not keep the event from the others. */
-function deliver(event: RemoteRuntimeEvent, listener: (event: RemoteRuntimeEvent) => unknown): unknown {
-  try {
-    return listener(event);
-  } catch (error) {
-    console.error("[remote] an event was not taken:", error);
-    return undefined;
-  }
 }
