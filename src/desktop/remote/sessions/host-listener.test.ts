@@ -97,6 +97,18 @@ test("a host that names one session thousands of times is asked about it once", 
   expect([request, sink.sessionEvent].map(({ mock }) => mock.calls.length)).toEqual([2, 2]);
 });
 
+test("a card that no window could draw is not told", async () => {
+  const { tell, sink } = await listenTo(named(1, {}));
+  const ask = (question: string) => {
+    const request = { id: "q", sessionID: "s0", questions: [{ question, header: "", options: [] }] };
+    tell({ type: "session", key: "s0", event: { type: "question-asked", request } });
+  };
+  sink.sessionEvent.mockClear();
+  ask("Blue?");
+  expect(() => ask("x".repeat(1_000_000))).toThrow("too long");
+  expect(sink.sessionEvent).toHaveBeenCalledTimes(1);
+});
+
 test("after a restart a session that is still at work tells since when, and what it does", async () => {
   const id = remoteSessionId("a".repeat(32), "s0");
   const call = { callId: "c", name: "bash", args: { command: "make" } };

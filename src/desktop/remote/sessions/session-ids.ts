@@ -1,8 +1,11 @@
 import { createHash } from "node:crypto";
 import { isRegistryId } from "../../../host/sessions/registry-entry.ts";
+import { INTERACTION_LIMITS } from "../../../shared/interactions/interaction-requests.ts";
 import type { AgentEvent, SessionTimeline, SubagentDetails } from "../../../shared/protocol/agent-events.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 
+/** A window would stand still while it draws longer ones. Agents keep to half of it. */
+const LONGEST_CARD = 2 * INTERACTION_LIMITS.aggregateBytes;
 /** How many names of one host are remembered. */
 const MOST_KNOWN = 10_000;
 
@@ -37,10 +40,11 @@ export function sessionNames(workspaceId: string) {
     parentSessionId: name(there.parentSessionId),
     ...(there.childSessionId !== undefined && { childSessionId: name(there.childSessionId) }),
   });
-  const card = <Card extends { sessionID: string }>(there: Card): Card => ({
-    ...there,
-    sessionID: name(there.sessionID),
-  });
+  const card = <Card extends { sessionID: string }>(there: Card): Card => {
+    if (JSON.stringify(there).length > LONGEST_CARD)
+      throw new Error("The remote host asked too long a question.");
+    return { ...there, sessionID: name(there.sessionID) };
+  };
   const cards = ({ questions, permissions }: Pick<SessionTimeline, "questions" | "permissions">) => ({
     ...(questions && { questions: questions.map(card) }),
     ...(permissions && { permissions: permissions.map(card) }),

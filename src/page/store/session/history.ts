@@ -20,6 +20,11 @@ import { type Card, nextTurnIndex, type Session, takeOut } from "./session.ts";
 import { newRun, type Turn, turnsOf } from "./turn.ts";
 import { beginRun, showRequest } from "./turn-run.ts";
 
+/**
+ * A remote host may give back any number of requests, and the window stands still while the console takes in millions of
+ * characters. What no longer fits stays in the conversation.
+ */
+const MOST_JOINED = 500_000;
 /** A text is stored so much later than it was written, at most. */
 const STORED_AFTER_MS = 5000;
 
@@ -109,12 +114,6 @@ function takeBack(session: Session, requests: readonly UnsentRequest[]): void {
 }
 
 function takeOneBack(session: Session, request: UnsentRequest): void {
-  const isIt = (turn: Turn) => turn.request?.turnIndex === request.turnIndex;
-  session.turns.value = session.turns.peek().flatMap((turn) => {
-    if (!isIt(turn)) return turn;
-    return turn.items.peek().length > 0 ? { ...turn, request: null } : [];
-  });
-  session.arrived = session.arrived.filter((arrival) => !("turn" in arrival && isIt(arrival.turn)));
   const writing = writingOf(request);
   const left = session.writing.peek();
   const isAttached = ({ path }: AttachmentReference) =>
@@ -123,7 +122,15 @@ function takeOneBack(session: Session, request: UnsentRequest): void {
   // When a start fails, the page returns the text too.
   const isSame = writing.text.trim() === left.text.trim();
   const rest = isSame ? { ...NOTHING_WRITTEN, attachments: others } : left;
-  session.writing.value = joinWritings([writing, rest]);
+  const joined = joinWritings([writing, rest]);
+  if (rest.text !== "" && joined.text.length > MOST_JOINED) return;
+  const isIt = (turn: Turn) => turn.request?.turnIndex === request.turnIndex;
+  session.turns.value = session.turns.peek().flatMap((turn) => {
+    if (!isIt(turn)) return turn;
+    return turn.items.peek().length > 0 ? { ...turn, request: null } : [];
+  });
+  session.arrived = session.arrived.filter((arrival) => !("turn" in arrival && isIt(arrival.turn)));
+  session.writing.value = joined;
 }
 
 function showHistory(

@@ -110,6 +110,18 @@ test("what the person types while a stopped request comes back stays, whatever i
   expect(session.writing.value.text).toBe("Make it blue\n\nM");
 });
 
+test("a host that gives back requests without end can't fill the console", async () => {
+  const { sessions, send } = openWorkbench({ "sessions/timeline": { entries: [user(0, "First")] } });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  write(session, "Mine");
+  for (let turnIndex = 1; turnIndex < 10; turnIndex++) {
+    const text = `${turnIndex}`.repeat(200_000);
+    await send("s1", { type: "request-returned", request: { text, turnIndex } });
+  }
+  expect(session.writing.value.text).toMatch(/^2+\n\n1+\n\nMine$/);
+});
+
 test("a short request that was lost comes back also when another text begins with the same letters", async () => {
   const unsent = [{ text: "Sim", turnIndex: 1 }];
   const { sessions } = openWorkbench({ "sessions/timeline": { entries: [user(0, "First")], unsent } });
