@@ -1,7 +1,8 @@
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
 import { temporaryStore } from "../../host/files/temporary-folder.fixture.ts";
 import type { AgentSink } from "../../host/runners/session-runner.ts";
+import { ToldElsewhere } from "../../host/runners/told-elsewhere.ts";
 import { getEntry, readRegistry, saveRegistry } from "../../host/sessions/registry-store.ts";
 import { saveDesktopSettings } from "../../host/settings/desktop-settings.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
@@ -316,6 +317,23 @@ test("an agent that begins and ends turns without pause is not written down each
   await vi.waitFor(() => expect(of("done").length).toBe(201), { timeout: 60_000 });
   expect(written.mock.calls.length).toBeLessThan(150);
   written.mockRestore();
+});
+
+test("an agent that tells without end is no longer listened to until the person asks again", async () => {
+  await start("how are you");
+  await ended();
+  const note = vi.spyOn(ToldElsewhere.prototype, "note");
+  onTestFinished(() => note.mockRestore());
+  note.mockReturnValueOnce(true).mockReturnValueOnce(true).mockReturnValueOnce(false);
+  const busy = { type: "session.status", properties: { status: { type: "busy" } } };
+  say(busy, part("One"), part("Two", "p2"), part("Three", "p3"));
+  harness.listenAnew();
+  await ended(2);
+  expect(statuses().at(-1)).toBe("error");
+  expect(events.at(-3)).toMatchObject({ type: "error", message: expect.stringContaining("more text") });
+  expect(shown()).not.toContain("Three");
+  await start("how are you");
+  await ended(3);
 });
 
 test("a call is told once, however often it comes, and with whatever it was called", async () => {

@@ -24,7 +24,7 @@ import {
   wasAtWork,
 } from "./session-state.ts";
 import { readTimeline } from "./timeline.ts";
-import { noteBusy } from "./turn-end.ts";
+import { endTurn, noteBusy } from "./turn-end.ts";
 
 /** Runs sessions on computers in the cloud, each with an agent of its own that keeps the conversation. */
 export class CloudRunner implements SessionRunner {
@@ -53,6 +53,7 @@ export class CloudRunner implements SessionRunner {
     }
     const session = this.#session(sessionId);
     session.turnId = turnId;
+    session.told.beginAnew();
     if (draftId !== sessionId) {
       this.#sink.adopted(draftId, sessionId, turnId);
       this.#sink.sessionsChanged();
@@ -64,6 +65,7 @@ export class CloudRunner implements SessionRunner {
   /** Adds a prompt to the conversation while a turn runs; the agent itself decides when to take it up. */
   async steer(sessionId: string, text: string): Promise<{ accepted: boolean }> {
     const session = this.#session(sessionId);
+    session.told.beginAnew();
     try {
       const model = await prompt(session, written(text), undefined, this.#sleep);
       return { accepted: model !== undefined };
@@ -180,7 +182,13 @@ export class CloudRunner implements SessionRunner {
       id,
       isCurrent: () => !this.#isDisposed && this.#sessions.get(id) === session && getEntry(id) !== undefined,
       listChanged: () => changes.tell(),
-      tell: (event, turnId) => this.#sink.event(id, event, turnId),
+      tell: (event, turnId) => {
+        if (session.told.note(event)) return this.#sink.event(id, event, turnId);
+        // The end of the turn is told too.
+        session.told.beginAnew();
+        stopFollowing(session);
+        return endTurn(session, "error", tellsWithoutEnd());
+      },
     });
     this.#sessions.set(id, session);
     return session;
@@ -198,6 +206,12 @@ function written(text: string): string {
   if (trimmed === "") throw new Error(t("Mensagem vazia.", "Empty message."));
   return trimmed;
 }
+
+const tellsWithoutEnd = () =>
+  t(
+    "O agente na nuvem mandou mais texto do que cabe nas janelas.",
+    "The agent in the cloud sent more text than the windows can hold.",
+  );
 
 const refused = (message: string) => Promise.reject(new Error(message));
 

@@ -1,3 +1,4 @@
+import { ToldElsewhere } from "../../../host/runners/told-elsewhere.ts";
 import { isRegistryId, type SessionRegistryEntry } from "../../../host/sessions/registry-entry.ts";
 import { getEntry, saveRegistry } from "../../../host/sessions/registry-store.ts";
 import { Pace } from "../../../host/streams/pace.ts";
@@ -61,6 +62,7 @@ export interface CloudSession {
   /** False once it was closed here or in another window, and after the end of the program. */
   isCurrent(): boolean;
   emit(event: AgentEvent): void;
+  readonly told: ToldElsewhere;
   /** Slows this session's stream down to what the windows can take. */
   readonly pace: Pace;
   /** The list of sessions must be updated. */
@@ -102,6 +104,7 @@ export function cloudSession({ tell, ...surroundings }: Surroundings): CloudSess
   const session: CloudSession = {
     ...surroundings,
     emit: (event) => session.pace.note(tell(event, session.turnId), JSON.stringify(event).length),
+    told: new ToldElsewhere(),
     pace: new Pace(),
     turnId: "",
     conversationId: asString(getEntry(surroundings.id)?.raw?.[CONVERSATION_KEY]),

@@ -28,7 +28,7 @@ async function listenTo(
     tell = listener;
     return () => {};
   };
-  const noteWork = vi.fn();
+  const [noteWork, disconnect] = [vi.fn(), vi.fn()];
   const line = { request, subscribe, identity: { capabilities: [], serverId: "s", root: "/srv" } };
   let connection = line;
   let follow: (changed: typeof workspace) => void = () => {};
@@ -43,7 +43,7 @@ async function listenTo(
   };
   const workspaces = {
     ...{ list: () => [workspace], get: () => workspace, connection: async () => connection },
-    isForgotten: () => false,
+    ...{ isForgotten: () => false, disconnect },
     ...{ awaited: (answer: unknown) => answer, subscribeStatus, working: () => working, noteWork },
   };
   const registry = createRegistryStore({ file: join(temporaryFolder(), "sessions.json") });
@@ -56,7 +56,7 @@ async function listenTo(
   const listed = () => [...registry.readRegistry().values()];
   return {
     ...{ tell: (event: RemoteRuntimeEvent) => tell(event), request, noteWork, saveRegistry, sink, listed },
-    ...{ harness, reconnect, cwd: workspace.cwd },
+    ...{ harness, disconnect, reconnect, cwd: workspace.cwd },
   };
 }
 
@@ -95,6 +95,30 @@ test("a host that names one session thousands of times is asked about it once", 
     Array.from({ length: 10_000 }, () => ({ sessionId: "s", running: true })),
   );
   expect([request, sink.sessionEvent].map(({ mock }) => mock.calls.length)).toEqual([2, 2]);
+});
+
+test("a host that tells without end is no longer listened to, unless the person goes on to ask it", async () => {
+  const { tell, harness, disconnect, sink, request } = await listenTo(named(2, {}));
+  const text = "x".repeat(5_000_000);
+  const tellMore = (times: number) => {
+    for (let nth = 0; nth < times; nth++) {
+      tell({ type: "session", key: `s${nth % 2}`, event: { type: "assistant-delta", partId: "p", text } });
+    }
+  };
+  tellMore(4);
+  request.mockResolvedValue({ accepted: true });
+  await harness.steer(remoteSessionId("a".repeat(32), "s0"), "go on");
+  tellMore(4);
+  expect(disconnect).not.toHaveBeenCalled();
+  sink.sessionEvent.mockClear();
+  tellMore(1);
+  expect(disconnect).toHaveBeenCalledTimes(1);
+  expect(sink.sessionEvent).not.toHaveBeenCalled();
+  const id = remoteSessionId("a".repeat(32), "s0");
+  await expect(harness.timeline(id)).rejects.toThrow("mais texto");
+  await harness.steer(id, "go on");
+  tellMore(1);
+  expect(sink.sessionEvent).toHaveBeenCalledTimes(1);
 });
 
 test("a card that no window could draw is not told", async () => {

@@ -1,7 +1,9 @@
 import type { RemoteRuntimeEvent, RemoteSessionSummary } from "../../../host/remote/protocol/frames.ts";
 import type { AgentSink } from "../../../host/runners/session-runner.ts";
+import { ToldElsewhere } from "../../../host/runners/told-elsewhere.ts";
 import { inTurns } from "../../../host/waiting/in-turns.ts";
 import { unlessAborted } from "../../../host/waiting/unless-aborted.ts";
+import { t } from "../../../shared/language/ui-language.ts";
 import type { AgentEvent, SessionTimeline, TurnStatus } from "../../../shared/protocol/agent-events.ts";
 import type { RemoteWorkspace } from "../../../shared/remote/remote-workspace.ts";
 import type { RemoteConnection } from "../connection/connect.ts";
@@ -26,7 +28,10 @@ interface Binding {
 }
 
 interface HostListenerOptions {
-  workspaces: Pick<RemoteWorkspaces, "list" | "get" | "connection" | "isHeld" | "subscribeStatus">;
+  workspaces: Pick<
+    RemoteWorkspaces,
+    "list" | "get" | "connection" | "disconnect" | "isHeld" | "subscribeStatus"
+  >;
   records: RemoteSessionRecords;
   starts: PendingStarts;
   progress: SessionProgress;
@@ -43,6 +48,8 @@ export class HostListener {
   readonly #looks = new Map<string, NodeJS.Timeout>();
   /** Turns that were stopped on their way to a host which has not confirmed that: it may have begun with them. */
   readonly #stopped = new Set<PendingStart>();
+  /** By workspace. */
+  readonly #told = new Map<string, ToldElsewhere>();
   /** The workspaces whose sessions have their present ids here. Later changes of ids are answers to requests. */
   readonly #met = new Set<string>();
   readonly #unsubscribe: () => void;
@@ -53,6 +60,8 @@ export class HostListener {
     this.#options = options;
     const { workspaces, progress } = options;
     const follow = ({ id, status }: RemoteWorkspace) => {
+      // The person has disconnected it, or is connecting it anew.
+      if (status === "disconnected" && !workspaces.isHeld(id)) this.noteAsked(id);
       if (status === "connected") this.#connect(id);
       this.#lookLater(id);
       // The folder was given up, so no event will end these sessions.
@@ -67,6 +76,8 @@ export class HostListener {
 
   /** The workspace's connection, when everything that it tells is heard. */
   async connection(workspaceId: string, signal?: AbortSignal): Promise<RemoteConnection> {
+    // A window that only reads must not bring it back.
+    if (this.#told.get(workspaceId)?.isTooMuch) throw new Error(tellsWithoutEnd());
     const connection = await this.#options.workspaces.connection(workspaceId, signal);
     this.assertAlive();
     const known = this.#bindings.get(workspaceId);
@@ -83,6 +94,11 @@ export class HostListener {
     this.#stopped.add(pending);
     const connection = this.#bindings.get(pending.workspaceId)?.connection ?? pending.connection;
     await this.#tellStopped(pending, connection);
+  }
+
+  /** The person has asked for something there. */
+  noteAsked(workspaceId: string): void {
+    this.#told.get(workspaceId)?.beginAnew();
   }
 
   assertAlive(): void {
@@ -264,10 +280,19 @@ export class HostListener {
     const id = isDraft ? told.key : names.id(told.key);
     if (!isDraft && !this.#isHeard(binding, id)) return undefined;
     const event = names.event(told.event);
+    if (!this.#toldBy(workspaceId).note(event)) {
+      return this.#options.workspaces.disconnect(workspaceId, tellsWithoutEnd());
+    }
     progress.note(id, event);
     return told.type === "agent"
       ? this.#sink.event(id, event, told.turnId)
       : this.#sink.sessionEvent(id, event);
+  }
+
+  #toldBy(workspaceId: string): ToldElsewhere {
+    const told = this.#told.get(workspaceId) ?? new ToldElsewhere();
+    this.#told.set(workspaceId, told);
+    return told;
   }
 
   #tellStatus(id: string, status: TurnStatus, since?: number): void {
@@ -281,3 +306,9 @@ export class HostListener {
     void this.#sink.sessionEvent(id, event);
   }
 }
+
+const tellsWithoutEnd = () =>
+  t(
+    "O host mandou mais texto do que cabe nas janelas.",
+    "The host sent more text than the windows can hold.",
+  );

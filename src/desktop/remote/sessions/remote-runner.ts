@@ -93,6 +93,7 @@ export class RemoteRunner implements SessionRunner {
     const workspaceId = link?.workspaceId ?? remoteWorkspaceId(options.cwd);
     if (!workspaceId) throw new Error(t("Selecione uma conexão remota.", "Choose a remote connection."));
     if (!this.#workspaces.get(workspaceId)) throw unknownWorkspace();
+    this.#hosts.noteAsked(workspaceId);
     const pending: PendingStart = { workspaceId, options, controller: new AbortController() };
     return this.#starts.during(pending, async () => {
       const { signal } = pending.controller;
@@ -108,8 +109,10 @@ export class RemoteRunner implements SessionRunner {
   }
 
   async steer(sessionId: string, prompt: string, options?: SteerOptions): Promise<{ accepted: boolean }> {
+    const { workspaceId } = this.#records.get(sessionId).remote;
+    this.#hosts.noteAsked(workspaceId);
     // A host that can't be reached has not got the message.
-    await this.#hosts.connection(this.#records.get(sessionId).remote.workspaceId);
+    await this.#hosts.connection(workspaceId);
     try {
       return (await this.#request(sessionId, "steer", { prompt, ...options })) as { accepted: boolean };
     } catch (error) {
@@ -282,7 +285,9 @@ export class RemoteRunner implements SessionRunner {
    */
   async #request(sessionId: string, method: string, params: object = {}): Promise<unknown> {
     const { remote } = this.#records.get(sessionId);
-    const name = READING.includes(method) ? {} : { requestName: randomUUID() };
+    const isReading = READING.includes(method);
+    if (!isReading) this.#hosts.noteAsked(remote.workspaceId);
+    const name = isReading ? {} : { requestName: randomUUID() };
     const ask = (connection: RemoteConnection) => {
       this.#refuseOther(remote, connection);
       return connection.request(`agent/${method}`, { ...params, ...name, sessionId: remote.sessionId });

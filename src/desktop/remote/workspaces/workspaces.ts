@@ -57,7 +57,7 @@ interface Held {
   attempt?: Attempt | undefined;
   retryTimer?: NodeJS.Timeout | undefined;
   retries: number;
-  /** The person has disconnected it. */
+  /** It was disconnected on purpose. */
   isDetached: boolean;
 }
 
@@ -212,9 +212,10 @@ export class RemoteWorkspaces {
     return !this.#isDisposed && this.#all().get(id)?.isDetached === false;
   }
 
-  disconnect(id: string): void {
+  /** Until something is asked there. `problem`: why, if the person has not wished it. */
+  disconnect(id: string, problem?: string): void {
     const held = this.#all().get(id);
-    if (held) this.#detach(held);
+    if (held) this.#detach(held, problem);
   }
 
   async reconnect(id: string): Promise<RemoteWorkspace | undefined> {
@@ -330,7 +331,7 @@ export class RemoteWorkspaces {
     this.#retryLater(held);
   }
 
-  #detach(held: Held): void {
+  #detach(held: Held, problem?: string): void {
     const { attempt, connection } = held;
     held.isDetached = true;
     this.#stopRetrying(held);
@@ -339,7 +340,7 @@ export class RemoteWorkspaces {
     held.connection = undefined;
     attempt?.controller.abort();
     connection?.close();
-    this.#update(held, { status: "disconnected" });
+    this.#update(held, problem ? { status: "error", error: problem } : { status: "disconnected" });
   }
 
   #retryLater(held: Held): void {
