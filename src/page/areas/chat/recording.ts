@@ -65,6 +65,25 @@ export const answering = record({
   ],
 });
 
+/** A short answer to a text that is longer than the window. */
+export const pasted = record({
+  answers: {
+    ...answers,
+    "app/chat/load": () => ({
+      conversation: {
+        ...indexes,
+        messages: [
+          message("q1", "user", "Uma linha\n".repeat(80), now),
+          message("a1", "assistant", "Li as linhas.", now),
+          message("q2", "user", "E agora?", now),
+          message("a2", "assistant", ANSWER.repeat(6), now),
+        ],
+      },
+    }),
+  },
+  later: [openChat, shellAfter(100, { kind: "intent", intent: { kind: "stepThread", forward: true } })],
+});
+
 /** Nothing was asked yet; the first answer fails. */
 export const empty = record({
   answers: {

@@ -597,3 +597,18 @@ test("in a low window the request scrolls away, so that there is room for its an
   const request = page.locator(".request").last();
   await expect.poll(async () => (await request.boundingBox())?.y).toBeLessThan(0);
 });
+
+test.each(["chat/pasted"])(
+  "a request of many lines leaves its short answer in sight: %s",
+  async (recording) => {
+    const page = await openPage(browser, folder, recording);
+    const isSeen = () =>
+      page.getByText("Li as linhas.").evaluate((answer) => {
+        // To the top, where the request stays.
+        answer.scrollIntoView();
+        const { x, y, height } = answer.getBoundingClientRect();
+        return answer.contains(document.elementFromPoint(x + 5, y + height / 2));
+      });
+    await expect.poll(isSeen).toBe(true);
+  },
+);
