@@ -598,7 +598,7 @@ test("in a low window the request scrolls away, so that there is room for its an
   await expect.poll(async () => (await request.boundingBox())?.y).toBeLessThan(0);
 });
 
-test.each(["chat/pasted"])(
+test.each(["code/timeline/wordy", "chat/pasted"])(
   "a request of many lines leaves its short answer in sight: %s",
   async (recording) => {
     const page = await openPage(browser, folder, recording);

@@ -76,6 +76,28 @@ export const long = record({
   later: [shellAfter(300, { kind: "intent", intent: { kind: "openSession", sessionId: "s" } })],
 });
 
+/** A short answer to a request of several lines. */
+export const wordy = record({
+  answers: {
+    "sessions/list": listOf("idle"),
+    "sessions/timeline": () => ({
+      entries: [
+        [7, "Li as linhas."],
+        [1, ANSWER],
+      ].flatMap(([lines, text], turnIndex) => [
+        {
+          kind: "user",
+          text: "Uma linha\n".repeat(Number(lines)).trim(),
+          partId: `u${turnIndex}`,
+          turnIndex,
+        },
+        { kind: "assistant", text: String(text), partId: `a${turnIndex}` },
+      ]),
+    }),
+  },
+  later: [shellAfter(300, { kind: "intent", intent: { kind: "openSession", sessionId: "s" } })],
+});
+
 /** A session whose host sends the outputs of its steps once the page's `sendOutputs` is called. */
 export const late = record({
   answers: {
