@@ -64,6 +64,7 @@ function continued(block: Token, text: string): Token[] | undefined {
     const [end, ...others] = lex(head + text.slice(head.length + skipped));
     if (!end || !isTable(end)) return undefined;
     const raw = text.slice(0, skipped + end.raw.length);
+    if (isMostlyFilledUp(raw)) return undefined;
     return [{ ...end, raw, rows: [...settled, ...end.rows] }, ...others];
   }
   if (isList(block)) {
@@ -114,6 +115,18 @@ class HastyLexer extends Lexer {
   }
 }
 
+const TABLE_HEAD = /^.*\n[ \t|:-]+(?:\n|$)/;
+
+/**
+ * Short rows are filled up to the table's width, so a few kilobytes could become millions of cells. A table with more
+ * cells than characters is shown as text.
+ */
+function isMostlyFilledUp(table: string): boolean {
+  const lines = table.split("\n");
+  const columns = lines[1]?.split("|").length ?? 0;
+  return lines.length * columns > table.length;
+}
+
 /** In lines. A longer item is probably a log, and parsing it takes quadratic time. */
 const LONGEST_ITEM = 1000;
 const ITEM = /^[ \t]*(?:[*+-]|\d{1,9}[.)])(?:[ \t]|$)/;
@@ -129,6 +142,11 @@ class HastyTokenizer extends Tokenizer {
   override paragraph(source: string) {
     const [paragraph = ""] = this.rules.block.paragraph.exec(source.slice(0, LONGEST_PARAGRAPH)) ?? [];
     return super.paragraph(source.slice(0, formulaBelow(paragraph, source)));
+  }
+
+  override table(source: string) {
+    const [table = ""] = (TABLE_HEAD.test(source) && this.rules.block.table.exec(source)) || [];
+    return isMostlyFilledUp(table) ? undefined : super.table(source);
   }
 
   /** The longest text so far that has no such item: the next lists in it needn't be searched for one again. */

@@ -45,6 +45,11 @@ test("a text that cannot be read or drawn for its depth is shown as it stands", 
 
 test.each([
   ["a log behind a list's item", `- first\n- a\n${" a\n".repeat(60_000)}`, ["list", "paragraph"]],
+  [
+    "a wide table of short rows",
+    `${"|a".repeat(3000)}|\n${"|-".repeat(3000)}|\n${"x\n".repeat(3000)}`,
+    ["paragraph"],
+  ],
   ["signs without end", "*a_".repeat(6600), ["paragraph"]],
   ["formulas between code", "$$```\n```\n".repeat(3000), ["paragraph", "code"]],
   ["formulas without end", `a\n${"\\[ a\n".repeat(20_000)}`, ["paragraph"]],
