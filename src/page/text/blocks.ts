@@ -127,6 +127,9 @@ function isMostlyFilledUp(table: string): boolean {
   return lines.length * columns > table.length;
 }
 
+/** The browser copies an address for each link that refers to it, so a longer one leads nowhere. */
+const LONGEST_DEFINITION = 2000;
+
 /** In lines. A longer item is probably a log, and parsing it takes quadratic time. */
 const LONGEST_ITEM = 1000;
 const ITEM = /^[ \t]*(?:[*+-]|\d{1,9}[.)])(?:[ \t]|$)/;
@@ -147,6 +150,12 @@ class HastyTokenizer extends Tokenizer {
   override table(source: string) {
     const [table = ""] = (TABLE_HEAD.test(source) && this.rules.block.table.exec(source)) || [];
     return isMostlyFilledUp(table) ? undefined : super.table(source);
+  }
+
+  override def(source: string) {
+    const definition = super.def(source);
+    if (!definition || definition.raw.length <= LONGEST_DEFINITION) return definition;
+    return { ...definition, href: "", title: "" };
   }
 
   /** The longest text so far that has no such item: the next lists in it needn't be searched for one again. */

@@ -59,6 +59,13 @@ test.each([
   expect(performance.now() - begun).toBeLessThan(1000);
 });
 
+test("an address without end that many links refer to leads nowhere", () => {
+  const [, , line] = readBlocks(
+    `[a]: http://a.example/${"b".repeat(100_000)}\n\n${"[a] ".repeat(100)}`,
+  ).blocks;
+  expect((line as Tokens.Paragraph).tokens[0]).toMatchObject({ type: "link", text: "a", href: "" });
+});
+
 test("formulas stay as they were written", () => {
   const spoken = (text: string) => {
     const textOf = (token: Token): string =>
