@@ -108,6 +108,15 @@ test("nothing in a pasted text passes for typed", async () => {
   expect(await page.locator(".xterm-rows").innerText()).toContain("^[[200~um[201~");
 });
 
+test("no number that a program prints stops the window", async () => {
+  const { page } = workbench;
+  await page.keyboard.press("Control+c");
+  await enter(
+    'clear; for act in I L M S T Z b; do printf "a\\033[2000000000$act"; done; echo; echo segue$((1+1))',
+  );
+  await shows("segue2");
+});
+
 test("a program counts the columns of an emoji right, and gets what stands on the keys of another keyboard", async () => {
   const { page } = workbench;
   await page.keyboard.press("Control+c");

@@ -14,6 +14,9 @@ const BACKLOG = 1_000_000;
 /** Limits the output speed of hidden terminals, so that the visible one stays quick. */
 const UNSEEN_PER_MS = 1000;
 
+/** What the terminal library does as often as a program says, such as inserting lines: it may say two billion. */
+const REPEATED = ["I", "L", "M", "S", "T", "Z", "b"];
+
 export interface Size {
   cols: number;
   rows: number;
@@ -63,6 +66,10 @@ export function createScreen({ typed, resized }: ScreenUser): Screen {
       },
     },
   });
+  for (const final of REPEATED) {
+    const isHandled = ([count]: unknown[]) => Number(count) > Math.max(terminal.rows, terminal.cols);
+    terminal.parser.registerCsiHandler({ final }, isHandled);
+  }
   linkAddresses(terminal, openAddress);
   // Programs count two columns for an emoji; with one column the rest of their line would be misplaced.
   terminal.loadAddon(new Unicode11Addon());
