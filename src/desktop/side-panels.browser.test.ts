@@ -117,6 +117,11 @@ test("no number that a program prints stops the window", async () => {
   await shows("segue2");
 });
 
+test("a letter with a hundred accents takes several places, since drawing it in one would take too long", async () => {
+  await enter("clear; printf 'a'; printf '\\314\\201%.0s' $(seq 100); printf '\\033[6n'; cat -v");
+  await shows("^[[1;11R");
+});
+
 test("a program counts the columns of an emoji right, and gets what stands on the keys of another keyboard", async () => {
   const { page } = workbench;
   await page.keyboard.press("Control+c");

@@ -5,7 +5,7 @@ import { cutText } from "../../shared/text/cut-text.ts";
 import { text } from "../language.ts";
 import { useCopy } from "../ui/copy.ts";
 import { InnerButton } from "../ui/inner-button.tsx";
-import { NOTHING_READ, type Reading, readBlocks, readOn } from "./blocks.ts";
+import { NOTHING_READ, type Reading, readableText, readBlocks, readOn } from "./blocks.ts";
 import { CodeLine, useCodeLines } from "./code.tsx";
 import type { Run } from "./code-lines.ts";
 import { CodeSpan, DocumentLink } from "./document-link.tsx";
@@ -22,8 +22,8 @@ export function Markdown({ text: whole, growing = false }: MarkdownProps) {
   const reading = useRef<Reading>(NOTHING_READ);
   // A finished answer is read again as a whole, since links may be defined at its end.
   reading.current = useMemo(() => {
-    const unified = source.replace(/\r\n?/g, "\n");
-    return growing ? readOn(reading.current, unified) : readBlocks(unified);
+    const readable = readableText(source);
+    return growing ? readOn(reading.current, readable) : readBlocks(readable);
   }, [source, growing]);
   return (
     <>

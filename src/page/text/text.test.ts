@@ -1,6 +1,6 @@
 import type { Token, Tokens } from "marked";
 import { expect, test } from "vitest";
-import { NOTHING_READ, type Reading, readBlocks, readOn } from "./blocks.ts";
+import { NOTHING_READ, type Reading, readableText, readBlocks, readOn } from "./blocks.ts";
 import { changeOf } from "./change.ts";
 import { highlightedLines } from "./highlight.ts";
 import { revealed } from "./revealed.ts";
@@ -64,6 +64,12 @@ test("an address without end that many links refer to leads nowhere", () => {
     `[a]: http://a.example/${"b".repeat(100_000)}\n\n${"[a] ".repeat(100)}`,
   ).blocks;
   expect((line as Tokens.Paragraph).tokens[0]).toMatchObject({ type: "link", text: "a", href: "" });
+});
+
+test("a letter keeps its accents, but not thousands", () => {
+  expect(readableText(`e\u0323\u0302u${"\u0301".repeat(5000)}!\r\n`)).toBe(
+    `e\u0323\u0302u${"\u0301".repeat(10)}!\n`,
+  );
 });
 
 test("formulas stay as they were written", () => {

@@ -1,5 +1,5 @@
 import { Unicode11Addon } from "@xterm/addon-unicode11";
-import { type ITheme, Terminal } from "@xterm/xterm";
+import { type ITheme, type IUnicodeVersionProvider, Terminal } from "@xterm/xterm";
 import { withoutUnsafe } from "../../../shared/text/unsafe-text.ts";
 import { copyText } from "../../ui/copy.ts";
 import { isMac } from "../../ui/keyboard/chords.ts";
@@ -14,6 +14,8 @@ const BACKLOG = 1_000_000;
 /** Limits the output speed of hidden terminals, so that the visible one stays quick. */
 const UNSEEN_PER_MS = 1000;
 
+/** So many accents share a letter's place. */
+const MOST_ACCENTS = 10;
 /** What the terminal library does as often as a program says, such as inserting lines: it may say two billion. */
 const REPEATED = ["I", "L", "M", "S", "T", "Z", "b"];
 
@@ -72,7 +74,9 @@ export function createScreen({ typed, resized }: ScreenUser): Screen {
   }
   linkAddresses(terminal, openAddress);
   // Programs count two columns for an emoji; with one column the rest of their line would be misplaced.
-  terminal.loadAddon(new Unicode11Addon());
+  new Unicode11Addon().activate({
+    unicode: { register: (widths) => terminal.unicode.register(withFewAccents(widths)) },
+  } as Terminal);
   terminal.unicode.activeVersion = "11";
   terminal.onData(typed);
   terminal.onBinary(typed);
@@ -146,6 +150,21 @@ export function createScreen({ typed, resized }: ScreenUser): Screen {
     },
   };
 }
+
+/**
+ * With thousands of accents on one letter, drawing it would take the browser quadratic time. So after some of them the
+ * next one gets a place of its own. The lowest bit of a character's properties says whether it joins the letter before
+ * it; from the fourth bit on there is room, here for the number of accents.
+ */
+const withFewAccents = (widths: IUnicodeVersionProvider): IUnicodeVersionProvider => ({
+  version: widths.version,
+  wcwidth: (character) => widths.wcwidth(character),
+  charProperties(character, before) {
+    const found = widths.charProperties(character, before);
+    const accents = found & 1 ? (before >> 3) + 1 : 0;
+    return accents > MOST_ACCENTS ? found - 1 : found + (accents << 3);
+  },
+});
 
 /** The person's settings decide which browser opens it. */
 const openAddress = (address: string) => void window.open(address, "_blank", "noreferrer");

@@ -18,6 +18,7 @@ import {
   type Turn,
 } from "../../../../store/session/turn.ts";
 import { useWorkbench } from "../../../../store/workbench.ts";
+import { readableText } from "../../../../text/blocks.ts";
 import { changeOf } from "../../../../text/change.ts";
 import { ChangeView } from "../../../../text/change-view.tsx";
 import { Markdown } from "../../../../text/markdown.tsx";
@@ -230,7 +231,8 @@ function ToolInside({ session, item }: { session: Session; item: ToolItem }) {
   const family = toolFamily(item.name);
   const command = hiddenCommand(item);
   const questions = questionsOf(item);
-  const output = family === "shell" ? settledTerminalText(result?.output ?? "") : result?.output;
+  const told = result?.output ?? "";
+  const output = readableText(family === "shell" ? settledTerminalText(told) : told);
   const plan = family === "todo" ? planFromTodoOutput(result?.output) : null;
   const args =
     family === "generic" && Object.keys(item.args).length > 0 ? JSON.stringify(item.args, null, 2) : "";
