@@ -123,14 +123,17 @@ class HastyLexer extends Lexer {
 
 const TABLE_HEAD = /^.*\n[ \t|:-]+(?:\n|$)/;
 
+/** So many cells are drawn at once. */
+const FEW_CELLS = 10_000;
+
 /**
- * Short rows are filled up to the table's width, so a few kilobytes could become millions of cells. A table with more
- * cells than characters is shown as text.
+ * Short rows are filled up to the table's width, so a few kilobytes could become millions of cells. A large table with
+ * more cells than characters is shown as text.
  */
 function isMostlyFilledUp(table: string): boolean {
   const lines = table.split("\n");
   const columns = lines[1]?.split("|").length ?? 0;
-  return lines.length * columns > table.length;
+  return lines.length * columns > Math.max(table.length, FEW_CELLS);
 }
 
 /** The browser copies an address for each link that refers to it, so a longer one leads nowhere. */
