@@ -101,6 +101,28 @@ test("an upgrade keeps what the person chose, but not the consent to a command t
   expect(existsSync(join(plugins.store, "plugins/cache/shop/tidy"))).toBe(false);
 });
 
+test("a value whose field has become a secret, or no longer is one, can still be replaced and removed", async () => {
+  const declare = (sensitive: boolean) =>
+    publish({ ".claude-plugin/plugin.json": { name: "tidy", userConfig: { region: { sensitive } } } });
+  const stored = () => [installed()?.config, readPluginVariables("tidy@shop", plugins.store)];
+  const upgrade = async () => {
+    await updateMarketplace("shop", plugins.store);
+    await install();
+  };
+  declare(false);
+  await addMarketplace(shop, plugins.store);
+  await install();
+  configurePlugin("tidy@shop", { region: "sul" }, plugins.store);
+  declare(true);
+  await upgrade();
+  configurePlugin("tidy@shop", { region: "norte" }, plugins.store);
+  expect(stored()).toEqual([undefined, { region: "norte" }]);
+  declare(false);
+  await upgrade();
+  configurePlugin("tidy@shop", { region: "" }, plugins.store);
+  expect(stored()).toEqual([undefined, {}]);
+});
+
 test("an installation that fails at any point leaves the old version working", async () => {
   publish(versionOf("1.0.0", "db"));
   await addMarketplace(shop, plugins.store);

@@ -51,17 +51,20 @@ export function configurePlugin(id: string, values: Readonly<Record<string, stri
   if (wrong) throw invalidConfigKey(wrong[0]);
   const fields = inspectPlugin(installPath).manifest?.userConfig ?? [];
   const isPlain = (key: string) => fields.some((field) => field.key === key && !field.sensitive);
-  const plain = given.filter(([key]) => isPlain(key));
-  const secret = given.filter(([key]) => !isPlain(key));
-  if (plain.length > 0) {
-    changeEntry(id, root, (entry) => {
-      const config = Object.entries({ ...entry.config, ...Object.fromEntries(plain) });
-      const kept = config.filter(([, value]) => value !== "");
-      if (kept.length > 0) entry.config = Object.fromEntries(kept);
-      else delete entry.config;
-    });
-  }
-  if (secret.length > 0) setPluginVariables(id, Object.fromEntries(secret), root);
+  // An update of the plugin may have made a secret of a field, or the other way round: the other file forgets it.
+  const valuesOf = (isHere: (key: string) => boolean) =>
+    Object.fromEntries(given.map(([key, value]) => [key, isHere(key) ? value : ""]));
+  changeEntry(id, root, (entry) => {
+    const config = Object.entries({ ...entry.config, ...valuesOf(isPlain) });
+    const kept = config.filter(([, value]) => value !== "");
+    if (kept.length > 0) entry.config = Object.fromEntries(kept);
+    else delete entry.config;
+  });
+  setPluginVariables(
+    id,
+    valuesOf((key) => !isPlain(key)),
+    root,
+  );
 }
 
 export const invalidConfigKey = (key: string) =>
