@@ -184,6 +184,22 @@ test("a connector that started slowly once is waited for again", async () => {
   expect((await child(options)).failure).toBeUndefined();
 });
 
+test("a connector that hangs when it starts again holds a call up no longer than its time limit", async () => {
+  const program = JSON.stringify(await placeTaskProgram(host.root));
+  const away = join(host.root, "away");
+  const script = `if (require("fs").existsSync(${JSON.stringify(away)})) setInterval(() => {}, 1000);
+    else require(${program});`;
+  const args = ["-e", script];
+  await host.save({ name: "web", transport: "stdio", command: process.execPath, args, timeout: 1000 });
+  const tools = await child();
+  writeFileSync(away, "");
+  const stopped = new AbortController();
+  const call = tools.execute("mcp__web_tasks_list", {}, stopped.signal);
+  stopped.abort();
+  await expect(call).rejects.toThrow("cancelled");
+  await expect(tools.execute("mcp__web_tasks_list", {}, live())).rejects.toThrow("timed out: initialize");
+});
+
 test("a program that still installs itself can tidy up when nobody waits for it any more", async () => {
   const tidied = join(host.root, "tidied");
   const script = `process.on("SIGTERM", () => setTimeout(() => {

@@ -113,12 +113,16 @@ async function open(
   cwd: string,
   installMs: number,
 ): Promise<ConnectedServer> {
+  // Once it has told its tools, it is installed: the agent waits for it when it has to start again.
+  let isInstalled = false;
   const connection = new ServerConnection(
-    (closing) => connect(entry, cwd, closing, installMs),
+    (closing) => connect(entry, cwd, closing, isInstalled ? 0 : installMs),
     tools.apps !== undefined,
   );
   tools.keep(connection);
-  return { name, connection, listed: await connection.listTools() };
+  const listed = await connection.listTools();
+  isInstalled = true;
+  return { name, connection, listed };
 }
 
 /** Adds the servers in their order as far as they are ready in time, and the others when they come. */
