@@ -26,7 +26,10 @@ test.each([
   ['{"content":"{\\"password\\": \\"a b\\"}"}', '{"content":"{\\"password\\": [REDACTED]}"}'],
   ['curl -H "Authorization: Token abc" x', 'curl -H "Authorization: [REDACTED] x'],
   ["mysql --password s3cret --token-file a", "mysql --password [REDACTED] --token-file a"],
-  [key("DB_SENHA=s3cret token=ghp", "_12345678 x"), "DB_SENHA=[REDACTED] token=[REDACTED] x"],
+  [
+    key("DB_SENHA=s3cret SENHA_BANCO=s3cret token=ghp", "_12345678 x"),
+    "DB_SENHA=[REDACTED] SENHA_BANCO=[REDACTED] token=[REDACTED] x",
+  ],
   ["curl -u ana:s3cret x", "curl -u ana:[REDACTED] x"],
   [key("AI", "zaSy", "a".repeat(33)), "[REDACTED TOKEN]"],
   ["https://api_secret=abc&b=1", "https://api_secret=[REDACTED]&b=1"],

@@ -12,14 +12,15 @@ const PUBLISHED_TOKEN =
 const JSON_WEB_TOKEN = /\beyJ[\w-]*(?:\.[\w-]+\.[\w-]+\b)?/g;
 /**
  * The end of a secret's name, up to its value. Also in a tool's arguments, where quotes have backslashes before them.
+ * In Portuguese the word comes first, as in "SENHA_BANCO".
  */
 const SECRET_NAME =
-  /(authorization|password|passwd|(?<!de|re)senha|(?<=[_-])pass|secret|credential|cookie(?:header)?|(?:api|access|secret|private)[_-]?key(?:_base)?|token)\\*["']?\s*[:=]\s*/gi;
+  /(authorization|password|passwd|(?<!de|re)senha\w{0,40}|(?<=[_-])pass|secret|credential|cookie(?:header)?|(?:api|access|secret|private)[_-]?key(?:_base)?|token)\\*["']?\s*[:=]\s*/gi;
 const VALUE = /\\*"[^"\r\n]*"|'[^'\r\n]*'|\[REDACTED TOKEN\]|[^\s,;&}]+/y;
 /** A scheme and its value, wherever the header is named. */
 const AUTHORIZATION = /(\bauthorization\\*["']?\s*[:=]\s*\\*["']?)[\w-]{1,32}[ \t]+[^\s"'\\]+/gi;
 const SECRET_OPTION =
-  /(\s--?[\w-]*(?:password|passwd|senha|secret|token|api-?key)[ \t]+\\*["']?)[^\s"'\\-][^\s"'\\]*/gi;
+  /(\s--?[\w-]*(?:password|passwd|senha[\w-]{0,40}|secret|token|api-?key)[ \t]+\\*["']?)[^\s"'\\-][^\s"'\\]*/gi;
 /** The options with which curl takes a name and password. */
 const USER_OPTION = /(\s(?:-u|--user)[ =]?["']?[^\s:"']{1,128}:)[^\s"']+/g;
 const URL_USER = /(\b[a-z][a-z0-9+.-]{1,20}:\/\/)([^/@\s]+)@/gi;

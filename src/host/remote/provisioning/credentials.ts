@@ -3,7 +3,7 @@ import { VARIABLE_NAME } from "../../connectors/servers/variables.ts";
 // Finds secrets in definitions of connectors, so that they are only sent to a host with the person's permission.
 
 const CREDENTIAL_ENDING =
-  /(?:token|password|passwd|senha|secret|authorization|auth|credentials?|cookie|signature|session|bearer|(?:api|access)[-_]?key|session[-_]?id)$/i;
+  /(?:token|password|passwd|senha[\w-]{0,40}|secret|authorization|auth|credentials?|cookie|signature|session|bearer|(?:api|access)[-_]?key|session[-_]?id)$/i;
 const CREDENTIAL_NAMES = /^(?:key|sig|pwd|user|proxy-user)$/i;
 const SCHEME_WORD = /^(?:bearer|basic|token)\s+/i;
 /** A base address for parsing texts that begin with a reference. */

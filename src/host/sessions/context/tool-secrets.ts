@@ -27,10 +27,10 @@ const SECRETS: [RegExp, string][] = [
     new RegExp(String.raw`((?:authorization|cookie)["']?\s*[:=]\s*)(?:${QUOTED}|[^\r\n"']+)`, "gi"),
     "$1[redacted]",
   ],
-  // Values after names that end like the name of a secret.
+  // Values after names that end like the name of a secret. In Portuguese the word comes first, as in "SENHA_BANCO".
   [
     new RegExp(
-      String.raw`((?:api[_-]?key|token|password|passwd|(?<!de|re)senha|secret(?:[_-]?key)?|private[_-]?key|session[_-]?cookie)["']?\s*[=:]\s*)(?:${QUOTED}|[^\s"',;}\]]+)`,
+      String.raw`((?:api[_-]?key|token|password|passwd|(?<!de|re)senha\w{0,40}|secret(?:[_-]?key)?|private[_-]?key|session[_-]?cookie)["']?\s*[=:]\s*)(?:${QUOTED}|[^\s"',;}\]]+)`,
       "gi",
     ),
     "$1[redacted]",
