@@ -188,7 +188,7 @@ function publicEnvironment(): NodeJS.ProcessEnv {
 function endGroup({ pid }: ChildProcess): void {
   if (!pid) return;
   if (onWindows) {
-    spawn("taskkill", ["/pid", String(pid), "/t", "/f"], { windowsHide: true });
+    spawn("taskkill", ["/pid", String(pid), "/t", "/f"], { windowsHide: true }).on("error", () => {});
     return;
   }
   const tell = (signal: NodeJS.Signals) => {

@@ -52,6 +52,7 @@ export const remoteCancelled = () => new DOMException("Remote operation cancelle
 const leaders = new WeakSet<ClientProcess>();
 const stopping = new WeakSet<ClientProcess>();
 
+/** Hears the error itself: without free file descriptors there are no pipes, and the caller fails before it listens. */
 export function spawnCommand({ command, args }: RemoteCommand): ClientProcess {
   const leads = process.platform !== "win32";
   const child = spawn(command, args, {
@@ -59,7 +60,7 @@ export function spawnCommand({ command, args }: RemoteCommand): ClientProcess {
     stdio: ["pipe", "pipe", "pipe"],
     windowsHide: true,
     detached: leads,
-  });
+  }).on("error", () => {});
   if (leads) leaders.add(child);
   return child;
 }

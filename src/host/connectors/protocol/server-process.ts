@@ -15,7 +15,10 @@ interface ServerCommand {
 
 type ServerProcess = ChildProcessWithoutNullStreams;
 
-/** Starts a connector's program, without a shell and without a window. */
+/**
+ * Starts a connector's program, without a shell and without a window. Without free file descriptors there are no pipes:
+ * the caller fails at once, and nobody else would hear the error that comes later.
+ */
 export function startServerProcess(server: ServerCommand): ServerProcess {
   const { command, args, verbatim = false } = resolveCommand(server.command, server.args, server.env);
   return spawn(command, args, {
@@ -26,7 +29,7 @@ export function startServerProcess(server: ServerCommand): ServerProcess {
     windowsHide: true,
     windowsVerbatimArguments: verbatim,
     stdio: ["pipe", "pipe", "pipe"],
-  });
+  }).on("error", () => {});
 }
 
 /**
