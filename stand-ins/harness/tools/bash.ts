@@ -6,6 +6,7 @@ import { StringDecoder } from "node:string_decoder";
 import { setTimeout as sleep } from "node:timers/promises";
 import { fileAt } from "../../../src/host/files/path-containment.ts";
 import { openOutputPipes, startWithPipes } from "../../../src/host/streams/output-pipe.ts";
+import { deferred } from "../../../src/host/waiting/deferred.ts";
 import { asRecord, type JsonRecord } from "../../../src/shared/text/json-values.ts";
 import { shellWord } from "../../../src/shared/text/shell-word.ts";
 import { type ToolResult, textResult } from "../conversation/records.ts";
@@ -82,19 +83,21 @@ export async function runCommand(args: JsonRecord, surroundings: CallSurrounding
   const group = child.pid;
   if (group) guard("+", group);
   child.stdin?.on("error", () => {}).end(signal.aborted ? "" : "\n");
-  const stop = () => endGroup(child);
   let late = false;
   let timer: NodeJS.Timeout | undefined;
-  const leftOpen = new Promise<string>((leave) => {
-    const end = () => {
-      if (group && hasWindow(group)) return leave(`still open after ${seconds} seconds`);
-      late = true;
-      stop();
-      // A program that was started with sudo goes on: it belongs to another user.
-      timer = setTimeout(leave, 3 * LAST_WORK_MS, `can't be ended: still running after ${seconds} seconds`);
-    };
-    timer = setTimeout(end, Math.min(seconds * 1000, MAX_WAIT_MS));
-  });
+  const { promise: leftOpen, resolve: leave } = deferred<string>();
+  const stop = () => {
+    endGroup(child);
+    clearTimeout(timer);
+    // A program that was started with sudo goes on: it belongs to another user.
+    timer = setTimeout(leave, 3 * LAST_WORK_MS, "can't be ended: still running");
+  };
+  const end = () => {
+    if (group && hasWindow(group)) return leave(`still open after ${seconds} seconds`);
+    late = true;
+    stop();
+  };
+  timer = setTimeout(end, Math.min(seconds * 1000, MAX_WAIT_MS));
   signal.addEventListener("abort", stop, { once: true });
   try {
     const ending = await Promise.race([ended(child, closed), leftOpen]);

@@ -33,8 +33,9 @@ function workIn(files: Record<string, string | Buffer>) {
     writeFileSync(join(cwd, name), content);
   };
   for (const [name, content] of Object.entries(files)) put(name, content);
+  const controller = new AbortController();
   const surroundings: CallSurroundings = {
-    ...{ cwd, images: false, signal: new AbortController().signal },
+    ...{ cwd, images: false, signal: controller.signal },
     ...{ guard() {}, report() {}, ask: async () => undefined },
     knows: (file: string, digest: string) => conversation.knows(file, digest),
   };
@@ -48,7 +49,8 @@ function workIn(files: Record<string, string | Buffer>) {
     return result;
   };
   const said = async (name: string, args: JsonRecord) => textOf((await call(name, args)).content);
-  return { cwd, put, call, said, bytes: (name: string) => readFileSync(join(cwd, name)) };
+  const stop = () => controller.abort();
+  return { cwd, put, call, said, stop, bytes: (name: string) => readFileSync(join(cwd, name)) };
 }
 
 const latin = (text: string) => Buffer.from(text, "latin1");
@@ -395,13 +397,17 @@ test.runIf(canSeeWindows)(
   },
 );
 
-test("a command that nobody here may end, as with sudo, holds the agent up no longer than its time", async () => {
+test("a command that nobody here may end, as with sudo, doesn't hold the agent up after its time or a stop", async () => {
   const refused = vi.spyOn(process, "kill").mockImplementation(() => {
     throw new Error("kill EPERM");
   });
   onTestFinished(() => refused.mockRestore());
-  const answer = await workIn({}).said("bash", { command: "echo begun; sleep 8", timeout: 1 });
-  expect(answer).toBe("begun\n[can't be ended: still running after 1 seconds]");
+  const { said, stop } = workIn({});
+  const stopped = said("bash", { command: "echo begun; sleep 8" });
+  const late = workIn({}).said("bash", { command: "echo begun; sleep 8", timeout: 1 });
+  setTimeout(stop, 1000);
+  const answer = "begun\n[can't be ended: still running]";
+  expect(await Promise.all([stopped, late])).toEqual([answer, answer]);
 });
 
 test("a command that can't be started leaves no pipe open", async () => {
