@@ -3,6 +3,7 @@ import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
+import { formerIdsOf } from "../../host/sessions/registry-entry.ts";
 import { saveDesktopSettings } from "../../host/settings/desktop-settings.ts";
 import type { SessionTimeline } from "../../shared/protocol/agent-events.ts";
 import { ACCOUNT_PROVIDER, GATEWAY_KEY_PROVIDER } from "../../shared/remote/remote-workspace.ts";
@@ -223,6 +224,36 @@ test("what works on a host is heard of right after a start, and ends when the ho
   await new Promise((done) => setTimeout(done, 400));
   expect(readFileSync(hours, "utf8")).toBe(written);
   expect(desktop.harness.activeSessions(desktop.registry.readRegistry())).toEqual(new Set());
+});
+
+test("a session that began as the desktop ended is listed after its next start, though nobody asks for it", async () => {
+  const earlier = world.desktop();
+  const { id, cwd } = await attach(earlier);
+  const connection = await earlier.workspaces.connection(id);
+  const request = connection.request.bind(connection);
+  let breakLine = () => {};
+  vi.spyOn(connection, "request").mockImplementation((method, ...more) => {
+    const answer = request(method, ...more);
+    if (method !== "agent/start") return answer;
+    // From now on nothing that the host says is heard.
+    answer.catch(() => undefined);
+    earlier.harness.dispose();
+    return new Promise((_, fail) => {
+      breakLine = () => fail(new Error("Remote connection closed"));
+    });
+  });
+  const started = start(earlier, cwd, "unheard-of", "liste os arquivos");
+  const search = ["-rq", "--include=sessions.json", "draft-unheard-of", world.path(".vorq-code")];
+  await vi.waitUntil(() => spawnSync("grep", search).status === 0, { timeout: 15_000 });
+  earlier.close();
+  breakLine();
+  await expect(started).rejects.toThrow();
+  expect(earlier.adopted).toEqual([]);
+
+  const desktop = world.desktop(undefined, earlier);
+  const sessions = () => [...desktop.registry.readRegistry().values()];
+  await vi.waitUntil(() => sessions().length > 0, { timeout: 15_000 });
+  expect(sessions().flatMap(formerIdsOf)).toEqual(["draft-unheard-of"]);
 });
 
 test("coming back to a host writes down only what is new", async () => {

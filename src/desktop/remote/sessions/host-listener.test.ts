@@ -3,6 +3,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { temporaryFolder } from "../../../host/files/temporary-folder.fixture.ts";
 import type { RemoteRuntimeEvent } from "../../../host/remote/protocol/frames.ts";
 import { OwnTurnError } from "../../../host/runners/turn-errors.ts";
+import { formerIdsOf } from "../../../host/sessions/registry-entry.ts";
 import { createRegistryStore } from "../../../host/sessions/registry-store.ts";
 import { RemoteRpcError } from "../connection/transport.ts";
 import { RemoteRunner } from "./remote-runner.ts";
@@ -170,6 +171,12 @@ test("a message that meets a turn of its host's own is told to wait, as on this 
   request.mockRejectedValue(new RemoteRpcError("The session is already processing a message.", true));
   const started = harness.start({ draftId: "d", turnId: "t", cwd, prompt: "go" });
   await expect(started).rejects.toBeInstanceOf(OwnTurnError);
+});
+
+test("a session that a host names only after a restart is known by the draft whose request was sent before", async () => {
+  const { tell, listed } = await listenTo([]);
+  tell({ type: "adopted", draftId: "draft-d", sessionId: "s0", turnId: "t" });
+  expect(listed().flatMap(formerIdsOf)).toEqual(["draft-d"]);
 });
 
 test("a session can be deleted once its container is gone, but not while that is only out of reach", async () => {

@@ -265,7 +265,7 @@ export class HostListener {
       const id = names.id(sessionId);
       const isOwn = starts.ofTurn(workspaceId, draftId, turnId) !== undefined;
       // Other desktops begin sessions too. A draft that the host once refused may have become a session elsewhere.
-      const begun = { sessionId, title: "", cwd: "", running: true };
+      const begun = { sessionId, title: "", cwd: "", running: true, formerIds: [draftId] };
       if (!isOwn && records.writeAll(workspaceId, [begun]).length === 0) return undefined;
       binding.heard.add(id);
       if (isOwn) starts.adopt(workspaceId, draftId, sessionId, turnId);

@@ -43,11 +43,15 @@ export class PendingStarts {
   }
 
   async during<Outcome>(pending: PendingStart, work: () => Promise<Outcome>): Promise<Outcome> {
-    const { draftId, sessionId = draftId } = pending.options;
+    const { workspaceId, options } = pending;
+    const { draftId, sessionId = draftId } = options;
     for (const key of [draftId, sessionId]) this.#pending.set(key, pending);
+    const isNew = options.sessionId === undefined;
+    if (isNew) this.#progress.noteOnItsWay(workspaceId, draftId, true);
     try {
       return await work();
     } finally {
+      if (isNew) this.#progress.noteOnItsWay(workspaceId, draftId, false);
       for (const key of [draftId, sessionId]) {
         if (this.#pending.get(key) === pending) this.#pending.delete(key);
       }

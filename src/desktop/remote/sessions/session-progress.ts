@@ -2,7 +2,7 @@ import type { SessionRegistry } from "../../../host/sessions/registry-entry.ts";
 import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import type { RemoteWorkspaces } from "../workspaces/workspaces.ts";
-import { isSessionOf } from "./session-ids.ts";
+import { isSessionOf, remoteSessionId } from "./session-ids.ts";
 
 /** What goes on in remote sessions, as far as their hosts have told it here. */
 export class SessionProgress {
@@ -51,6 +51,14 @@ export class SessionProgress {
 
   adopt(draftId: string, id: string): void {
     if (this.#running.delete(draftId)) this.#begin(id);
+  }
+
+  /**
+   * If this program ends before the host has named a new session, the next start asks that host: it may have begun, and
+   * its request would stand in the console as if it were unsent.
+   */
+  noteOnItsWay(workspaceId: string, draftId: string, isOnItsWay: boolean): void {
+    this.#kept.noteWork(remoteSessionId(workspaceId, draftId), isOnItsWay);
   }
 
   noteStopped(id: string): void {

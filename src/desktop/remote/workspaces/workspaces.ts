@@ -118,6 +118,8 @@ export class RemoteWorkspaces {
   }
 
   noteWork(sessionId: string, isWorking: boolean): void {
+    // What ends here with this program may go on at its host.
+    if (this.#isDisposed) return;
     const held = [...this.#all().values()].find(({ workspace }) => isSessionOf(workspace.id, sessionId));
     if (!held || held.working.has(sessionId) === isWorking) return;
     if (isWorking) held.working.add(sessionId);
