@@ -166,6 +166,23 @@ test("a request that was stopped as the line broke is stopped on its host once t
   expect(asked("agent/cancelDraft")).toEqual([stop, stop]);
 });
 
+test("a turn that ended before the line was back is over, also if it broke before the host had answered", async () => {
+  const sessions: object[] = [];
+  const { harness, request, sink, reconnect, cwd } = await listenTo(sessions);
+  const answer = request.getMockImplementation();
+  request.mockImplementation(async (method) => {
+    return method === "agent/start" ? new Promise(() => {}) : answer?.(method);
+  });
+  const turn = { draftId: "draft-d", turnId: "t" };
+  void harness.start({ ...turn, cwd, prompt: "go" });
+  await vi.waitFor(() => expect(request.mock.calls.flat()).toContain("agent/start"));
+  sessions.push({ ...turn, sessionId: "s0", title: "go", accepted: true, running: false, ended: "done" });
+  reconnect();
+  const id = remoteSessionId("a".repeat(32), "s0");
+  await vi.waitFor(() => expect(sink.sessionEvent).toHaveBeenCalledWith(id, { type: "done" }));
+  expect(sink.sessionEvent).toHaveBeenCalledWith(id, { type: "status", status: "done" });
+});
+
 test("a message that meets a turn of its host's own is told to wait, as on this machine", async () => {
   const { harness, request, cwd } = await listenTo([]);
   request.mockRejectedValue(new RemoteRpcError("The session is already processing a message.", true));

@@ -201,7 +201,9 @@ export class HostListener {
       // The turn that was followed here before a restart began with the last request.
       const since = wasRunning ? records.all().get(id)?.updatedAt : undefined;
       if (isUnchanged(id) && summary.running) this.#tellStatus(id, "running", since);
-      else if (isUnchanged(id) && wasRunning) this.#tellStatus(id, summary.ended ?? "error");
+      // If the start itself got no answer, nothing has been heard of its turn.
+      else if (isUnchanged(id) && (wasRunning || adopted.has(summary)))
+        this.#tellStatus(id, summary.ended ?? "error");
       this.#tell(id, { type: "timeline-invalidated" });
     }
     for (const [id, { remote }] of records.all()) {
