@@ -1,6 +1,6 @@
 import type { Protocol } from "devtools-protocol";
 import { Frame } from "../frame/frame.ts";
-import { PATIENCE, pause } from "../waiting.ts";
+import { PATIENCE, pause, TookTooLong } from "../waiting.ts";
 import { type Engine, NoFramePages } from "./engine.ts";
 import { HOME } from "./frame-app.ts";
 
@@ -78,7 +78,13 @@ export class BrowserKeeper {
   async #startWithWindow(): Promise<Engine> {
     for (let attempt = 1; ; attempt++) {
       const began = Date.now();
-      const engine = await this.#start(this.#plain);
+      const engine = await this.#start(this.#plain).catch(async (error) => {
+        if (error instanceof TookTooLong) throw error;
+        // The browser of an application that ended a moment ago may still be closing. Until then, a new one hands over to
+        // it and ends.
+        await pause(START_AGAIN_AFTER);
+        return this.#start(this.#plain);
+      });
       const slowest = Math.max(HANGS_AFTER, STARTS_PER_WINDOW * (Date.now() - began));
       try {
         const frame = await this.#open(engine, attempt > 1 ? PATIENCE : Math.min(slowest, PATIENCE));

@@ -147,6 +147,7 @@ it("joins messages that come in pieces, and leaves no call waiting when the brow
 });
 
 it.each([
+  ["a browser that ends at once, as while the last one is still closing, is started again", 0, [null, 100]],
   ["a window that hangs gives way to the next browser's, which gets a minute", 0, [1e9, 50_000]],
   ["a computer on which the browser starts slowly gets more time for the first window", 3000, [25_000]],
 ])("%s", async (_, startsIn, windows) => {
@@ -173,10 +174,11 @@ it.each([
       kill: vi.fn(),
     } as unknown as Engine;
   };
-  const engines = windows.map(engine);
   const start = vi.fn(async () => {
     await pause(startsIn);
-    return engines[start.mock.calls.length - 1] as Engine;
+    const after = windows[start.mock.calls.length - 1];
+    if (typeof after !== "number") throw new Error("The browser ended.");
+    return engine(after);
   });
   const events = { frame: async () => {}, lost() {}, returned() {}, gaveUp() {} };
   const { started } = new BrowserKeeper(start, events);
