@@ -1,6 +1,6 @@
 import { cpSync, mkdirSync, mkdtempSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { join } from "node:path";
+import { delimiter, join } from "node:path";
 import { expect, vi } from "vitest";
 import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
 import { harnessExecutable } from "../../../stand-ins/harness/executable.ts";
@@ -85,6 +85,18 @@ export class RealHost {
     const id = await this.run(command, sessionId, turnIndex);
     await this.next("done");
     return id;
+  }
+
+  /** Runs a shell command before each call of this command of git's. */
+  beforeGit(command: string, act: string): void {
+    const programs = join(this.root, "programs");
+    mkdirSync(programs);
+    const script = `#!/bin/sh
+case "$*" in *" ${command}"*) ${act};; esac
+PATH='${process.env.PATH}' exec git "$@"
+`;
+    writeFileSync(join(programs, "git"), script, { mode: 0o755 });
+    vi.stubEnv("PATH", `${programs}${delimiter}${process.env.PATH}`);
   }
 
   write(name: string, text: string): void {

@@ -1,8 +1,8 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, mkdirSync, rmSync, truncateSync, writeFileSync } from "node:fs";
-import { delimiter, join } from "node:path";
+import { existsSync, rmSync, truncateSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { afterEach, beforeEach, expect, test, vi } from "vitest";
+import { afterEach, beforeEach, expect, test } from "vitest";
 import { RealHost } from "../real-host.fixture.ts";
 
 let host: RealHost;
@@ -15,18 +15,6 @@ const git = (...words: string[]) => execFileSync("git", words, { cwd: host.cwd }
 
 const run = (...call: Parameters<RealHost["run"]>) => host.run(...call);
 const runs = (...call: Parameters<RealHost["runs"]>) => host.runs(...call);
-
-/** Runs a shell command before each call of this command of git's. */
-function beforeGit(command: string, act: string): void {
-  const programs = join(host.root, "programs");
-  mkdirSync(programs);
-  const script = `#!/bin/sh
-case "$*" in *" ${command}"*) ${act};; esac
-PATH='${process.env.PATH}' exec git "$@"
-`;
-  writeFileSync(join(programs, "git"), script, { mode: 0o755 });
-  vi.stubEnv("PATH", `${programs}${delimiter}${process.env.PATH}`);
-}
 
 test("files that somebody else has changed since are named", async () => {
   host.write("read.me", "tiny\n");
@@ -83,7 +71,7 @@ test.skipIf(process.platform === "win32")(
   "what the person wrote before a request without a snapshot is named before it is taken back",
   async () => {
     // As on a slow drive.
-    beforeGit("write-tree", "[ ! -e ../slow ] || exit 1");
+    host.beforeGit("write-tree", "[ ! -e ../slow ] || exit 1");
     const id = await runs("echo 1 > made.txt");
     await host.agent.planTurnRestore(id, 0);
     host.write("notes.md", "mine\n");
@@ -188,7 +176,7 @@ test.skipIf(process.platform === "win32")("what is saved while an undo is at wor
   // As editors do it: into the file, or into another one that then takes its place.
   host.write("renamed.txt~", "mine\n");
   const save = "echo mine | tee written.txt new.txt > gone.txt; mv renamed.txt~ renamed.txt";
-  beforeGit("checkout-index", save);
+  host.beforeGit("checkout-index", save);
   const { failed } = await host.agent.restoreTurn(id, 0);
   const saved = ["gone.txt", "new.txt", "renamed.txt", "written.txt"];
   expect(failed.sort()).toEqual(saved);
@@ -209,7 +197,7 @@ test.skipIf(process.platform === "win32")(
     const seen = await host.agent.planTurnRestore(id, 0);
     host.write("a.txt", "agent\nan hour of work\n");
     // As on a full disk.
-    beforeGit("write-tree", "exit 1");
+    host.beforeGit("write-tree", "exit 1");
     expect((await host.agent.planTurnRestore(id, 0)).changedSince).toEqual(["a.txt"]);
     expect((await host.agent.restoreTurn(id, 0, seen.asOf)).changed?.changedSince).toEqual(["a.txt"]);
     expect(host.read("a.txt")).toBe("agent\nan hour of work\n");
@@ -220,7 +208,7 @@ test.skipIf(process.platform === "win32")(
   "nothing is undone as long as nobody knows what the request has changed",
   async () => {
     // As on a slow drive.
-    beforeGit("write-tree", "[ ! -e made.txt ] || exit 1");
+    host.beforeGit("write-tree", "[ ! -e made.txt ] || exit 1");
     const id = await runs("touch made.txt unknown.txt");
     await expect(host.agent.planTurnRestore(id, 0)).rejects.toThrow();
   },

@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { existsSync, mkdirSync, readFileSync, realpathSync, truncateSync, writeFileSync } from "node:fs";
-import { delimiter, join } from "node:path";
+import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { RealHost } from "../real-host.fixture.ts";
@@ -15,18 +15,6 @@ const git = (...words: string[]) => execFileSync("git", words, { cwd: host.cwd }
 
 const run = (...call: Parameters<RealHost["run"]>) => host.run(...call);
 const runs = (...call: Parameters<RealHost["runs"]>) => host.runs(...call);
-
-/** Runs a shell command before each call of this command of git's. */
-function beforeGit(command: string, act: string): void {
-  const programs = join(host.root, "programs");
-  mkdirSync(programs);
-  const script = `#!/bin/sh
-case "$*" in *" ${command}"*) ${act};; esac
-PATH='${process.env.PATH}' exec git "$@"
-`;
-  writeFileSync(join(programs, "git"), script, { mode: 0o755 });
-  vi.stubEnv("PATH", `${programs}${delimiter}${process.env.PATH}`);
-}
 
 test("the agent is told once that its changes were undone, and pages don't show it", async () => {
   const id = await runs("echo 1 > a.txt");
@@ -45,7 +33,7 @@ test("an undo of many requests starts git no more often than one of a few", asyn
   for (const turn of [1, 2, 3, 4]) await runs(`echo 1 > ${turn}.txt`, id, turn);
   await host.agent.planTurnRestore(id, 0);
   const calls = join(host.root, "calls");
-  beforeGit("", `echo >> '${calls}'`);
+  host.beforeGit("", `echo >> '${calls}'`);
   const starts: number[] = [];
   for (const turn of [0, 3]) {
     writeFileSync(calls, "");
