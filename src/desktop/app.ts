@@ -13,7 +13,7 @@ import { brokenStateFolder, setAsideBrokenState } from "../host/state/broken-sta
 import { productName } from "../shared/brand/brand-record.ts";
 import { setLanguage, t } from "../shared/language/ui-language.ts";
 import { isCustomModel } from "../shared/models/harness-provider.ts";
-import type { DesktopBootstrap } from "../shared/protocol/ipc-protocol.ts";
+import { type DesktopBootstrap, STUCK } from "../shared/protocol/ipc-protocol.ts";
 import type { ShellEvent } from "../shared/protocol/shell-protocol.ts";
 import { errorMessage } from "../shared/text/error-message.ts";
 import type { Shell, Submenu } from "../shell/contract.ts";
@@ -95,6 +95,7 @@ export async function startDesktop({
     bridgeScript,
     settings,
     isFrameAllowed: (url) => bridge.servesFrame(url),
+    onStuck: (isStuck) => pageStorage.keep(STUCK, isStuck ? "true" : null),
     onFocus: () => {
       validateIdentity();
       applyTheme();

@@ -14,6 +14,9 @@ const MAX_PENDING_INTENTS = 32;
 /** The pause before reloading a crashed page, so that one that always crashes does not keep the machine busy. */
 const RELOAD_AFTER_MS = 500;
 
+/** A page that crashes again within this time probably does so because of what it shows. */
+const SOON_MS = 60_000;
+
 /** The free area in the page's title bar, right of its menus. Buttons at the left move the menus. */
 const TITLE_BAR = { left: 340, height: 32 };
 const LEFT_BUTTONS = 132;
@@ -25,6 +28,8 @@ interface MainWindowOptions {
   settings(): DesktopSettings;
   /** Whether a frame inside the page may show this address: only those of previews and app views. */
   isFrameAllowed(url: string): boolean;
+  /** The page hangs or keeps crashing, or has recovered. */
+  onStuck(isStuck: boolean): void;
   onFocus(): void;
   onBlur(): void;
   /** Called when the window is closed and no session is visible any more. */
@@ -39,6 +44,7 @@ export class MainWindow implements ShellWindows {
   #isPageReady = false;
   #intents: ShellIntent[] = [];
   #unseen = 0;
+  #crashedAt = Number.NEGATIVE_INFINITY;
 
   constructor(options: MainWindowOptions) {
     this.#options = options;
@@ -75,8 +81,12 @@ export class MainWindow implements ShellWindows {
       if (this.#window === window) this.#isPageReady = false;
       if (reason !== "crashed") return;
       console.error("[desktop] the page went down and is loaded again");
+      if (performance.now() - this.#crashedAt < SOON_MS) this.#options.onStuck(true);
+      this.#crashedAt = performance.now();
       setTimeout(() => page.reload(), RELOAD_AFTER_MS);
     });
+    page.on("unresponsive", () => this.#options.onStuck(true));
+    page.on("responsive", () => this.#options.onStuck(false));
     window.on("fullScreen", () => this.#send({ kind: "full-screen", fullScreen: window.fullScreen }));
     window.on("focus", () => {
       this.#applySpellChecker();

@@ -109,12 +109,14 @@ test.each([
 function openWindow() {
   const shell = createFakeShell({ folders: { userData: root } });
   const onClosed = vi.fn();
+  const onStuck = vi.fn();
   const isFrameAllowed = (url: string) => url === "http://127.0.0.1:4000/live";
   const main = new MainWindow({
     shell,
     bridgeScript: "",
     settings: getDesktopSettings,
     isFrameAllowed,
+    onStuck,
     onFocus() {},
     onBlur() {},
     onClosed,
@@ -125,7 +127,7 @@ function openWindow() {
     if (!window) throw new Error("No window is open.");
     return window;
   };
-  return { shell, main, onClosed, current };
+  return { shell, main, onClosed, onStuck, current };
 }
 
 test("what the page is asked before it stands waits for it, across windows", () => {
@@ -171,6 +173,16 @@ test("whoever follows a link on a system without a browser is told", async () =>
   vi.spyOn(shell.system, "openAddress").mockResolvedValue(false);
   current().page.rules?.newWindow("https://example.org/");
   await vi.waitFor(() => expect(shell.calls.map(({ name }) => name)).toContain("message"));
+});
+
+test("one crash of the page is an accident; a second soon after is not", () => {
+  const { current, onStuck } = openWindow();
+  const { page } = current();
+  page.happen("rendererGone", { reason: "crashed" });
+  expect(onStuck).not.toHaveBeenCalled();
+  vi.advanceTimersByTime(2000);
+  page.happen("rendererGone", { reason: "crashed" });
+  expect(onStuck).toHaveBeenLastCalledWith(true);
 });
 
 test("a closed window opens again where it stood", () => {

@@ -30,6 +30,9 @@ export interface PushEnvelope {
 /** The beginning of the names under which a second workbench's texts are stored. */
 export const LEFT_BY_ANOTHER = "left ";
 
+/** Stored beside the page's texts while the page hangs, or after it has crashed again and again. */
+export const STUCK = "stuck";
+
 /** The data that a page has before its first request. */
 export interface DesktopBootstrap {
   settings: PublicDesktopSettings;

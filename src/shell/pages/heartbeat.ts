@@ -20,9 +20,11 @@ export function watchResponse(
       return;
     }
     waiting = true;
-    await session.send("Runtime.evaluate", { expression: "1" }).catch(() => {});
+    // Fails when the document or the whole page ends, which says nothing about the next one.
+    const answered = await session.send("Runtime.evaluate", { expression: "1" }).catch(() => false);
     waiting = false;
-    if (told && !stopped) tell("responsive");
+    if (!answered || stopped) return;
+    if (told) tell("responsive");
     told = false;
   }, PING_EVERY);
   ping.unref();

@@ -1,4 +1,5 @@
 import { effect, type ReadonlySignal, type Signal, signal } from "@preact/signals";
+import { STUCK } from "../../../shared/protocol/ipc-protocol.ts";
 import { asArray, asNumber, asString } from "../../../shared/text/json-values.ts";
 import { type KeptDrafts, keepDrafts } from "./kept-drafts.ts";
 import { readRecord, type Store, write } from "./storage.ts";
@@ -29,6 +30,12 @@ export interface Layout extends KeptDrafts {
 /** `storage` is permanent, `windowStorage` lasts as long as the window. */
 export function createLayout(storage: Store, windowStorage: Store): Layout {
   const stored = readRecord(storage, RECORD);
+  // What was open may be the reason, and would stop the page again.
+  if (storage?.getItem(STUCK)) {
+    storage.removeItem(STUCK);
+    delete stored.panes;
+    delete stored.panel;
+  }
   const drafts = keepDrafts(storage, windowStorage);
   const arrangement = {
     sidebarWidth: signal(asNumber(stored.sidebarWidth)),

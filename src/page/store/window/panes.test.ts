@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { STUCK } from "../../../shared/protocol/ipc-protocol.ts";
 import { connectHost } from "../../host/bridge.ts";
 import { playRecording } from "../../host/play-recording.ts";
 import type { Recording } from "../../host/recording.ts";
@@ -67,6 +68,20 @@ test("a session opens in its pane, else in place of the focused one; all is ther
   panes.focus(panes.sessions.value[1] ?? panes.focused.value);
   layout.save();
   expect((await openWorkbench(storage, 2)).shown()).toEqual(["c", "[b]"]);
+});
+
+test("a window that hung opens without what it showed then, and the next one with what it shows", async () => {
+  const storage = memory();
+  const { go, layout } = await openWorkbench(storage);
+  go.toSession("a");
+  layout.panel.value = "changes";
+  layout.save();
+  storage.setItem(STUCK, "true");
+  const after = await openWorkbench(storage);
+  expect([after.shown(), after.layout.panel.value]).toEqual([["[new]"], null]);
+  after.go.toSession("b");
+  after.layout.save();
+  expect((await openWorkbench(storage)).shown()).toEqual(["[b]"]);
 });
 
 test("what was written stays after a restart; what waited for a turn is not sent by surprise", async () => {
