@@ -8,7 +8,7 @@ import { once } from "node:events";
 import { existsSync, mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { createServer } from "node:net";
 import { homedir } from "node:os";
-import { delimiter, join } from "node:path";
+import { basename, delimiter, join } from "node:path";
 import { build } from "./build.mjs";
 import { root, setUp } from "./setup.mjs";
 
@@ -67,7 +67,13 @@ function leaveNpm() {
   }
   const folders = (process.env.PATH ?? "").split(delimiter);
   const last = folders.findLastIndex((folder) => folder.endsWith("node-gyp-bin"));
-  process.env.PATH = folders.slice(last + 1).join(delimiter);
+  const rest = folders.slice(last + 1);
+  // With nodenv, asdf or mise, `node` in this folder chooses each project's version. They put the version chosen for
+  // this program before it.
+  const hasNode = (folder) => existsSync(join(folder, "node"));
+  const choosing = rest.findIndex((folder) => basename(folder) === "shims" && hasNode(folder));
+  process.env.PATH = rest.filter((folder, index) => index >= choosing || !hasNode(folder)).join(delimiter);
+  if (choosing >= 0) delete process.env.NODENV_VERSION;
 }
 
 function hasOwnGateway(folder) {

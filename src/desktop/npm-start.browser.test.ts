@@ -1,6 +1,7 @@
-import { readFileSync } from "node:fs";
+import { mkdirSync, readFileSync, symlinkSync } from "node:fs";
 import { delimiter, dirname, join, resolve } from "node:path";
 import { expect, test } from "vitest";
+import { temporaryFolder } from "../host/files/temporary-folder.fixture.ts";
 import { RunningWorkbench } from "./testing/running-workbench.ts";
 
 test("a gateway entered while practising is used from then on, until the person practises again", async () => {
@@ -27,24 +28,33 @@ test("a gateway entered while practising is used from then on, until the person 
 });
 
 test("agents find no settings and programs of this folder, and can end all of Node.js but the workbench", async () => {
+  const choosing = join(temporaryFolder(), "shims");
+  mkdirSync(choosing);
+  symlinkSync(process.execPath, join(choosing, "node"));
   const workbench = await RunningWorkbench.start({
     program: [process.execPath, "scripts/start.mjs"],
     environment: {
       VORQ_OMP_BIN: "",
+      TERM: "xterm",
       // As npm sets them.
       ...{ npm_command: "start", npm_config_audit: "", EDITOR: "vi", NODE: "/npm/node", COLOR: "0" },
-      PATH: [resolve("node_modules/.bin"), "/npm/node-gyp-bin", process.env.PATH].join(delimiter),
+      PATH: [
+        ...[resolve("node_modules/.bin"), "/npm/node-gyp-bin"],
+        // As nodenv does.
+        ...[dirname(process.execPath), choosing],
+        process.env.PATH?.split(`node-gyp-bin${delimiter}`).at(-1),
+      ].join(delimiter),
     },
   });
   try {
     const parents = "ps -o comm= -p $PPID -p $(ps -o ppid= -p $PPID)";
     await workbench.begin(
-      `rode \`(env | grep -E '^(npm_|EDITOR|NODE=|COLOR)'; command -v biome; ${parents}) > seen\``,
+      `rode \`(env | grep -E '^(npm_|EDITOR|NODE=|COLOR)'; command -v biome; command -v node; ${parents}) > seen\``,
     );
     await workbench.consent();
     await workbench.read(/Rodei/);
     const seen = readFileSync(join(workbench.project, "seen"), "utf8").trim().split("\n");
-    expect(seen.sort()).toEqual(["omp", "vorq-code"]);
+    expect(seen.sort()).toEqual([join(choosing, "node"), "omp", "vorq-code"]);
   } finally {
     await workbench.close();
   }
