@@ -292,6 +292,16 @@ test.each([
   expect(await mayStartPrograms("git log", folder)).toBe(false);
 });
 
+test("a folder that names another one's repository, which does not name it, is no project", async () => {
+  git("-c", "user.name=Ana", "-c", "user.email=ana@example.test", "commit", "--allow-empty", "-qm", "Begin");
+  git("worktree", "add", "-q", "../copy");
+  const unpacked = join(folder, "../unpacked");
+  mkdirSync(unpacked);
+  writeFileSync(join(unpacked, ".git"), `gitdir: ${join(folder, ".git")}\n`);
+  const asked = [join(folder, "../copy"), unpacked].map((place) => mayStartPrograms("git show", place));
+  expect(await Promise.all(asked)).toEqual([false, true]);
+});
+
 test("what only looks like git's own folder is no project, whatever it names", async () => {
   git("config", "core.bare", "true");
   expect(await mayStartPrograms("git log", join(folder, ".git"))).toBe(true);

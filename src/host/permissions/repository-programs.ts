@@ -1,5 +1,6 @@
 import { existsSync, readdirSync } from "node:fs";
-import { join, resolve } from "node:path";
+import { dirname, join, resolve } from "node:path";
+import { projectText } from "../files/bounded-read.ts";
 import { canonicalPath } from "../files/path-containment.ts";
 import {
   type GitSetting,
@@ -114,7 +115,8 @@ export const asksRepository = (command: string) => SUBCOMMAND_BINARIES.has(comma
 
 /**
  * Whether the command may start a program just because the repository in this folder, or one inside it, names it: a
- * monitor, a filter, a signature check or a hook. Even `git status` and `git log` can.
+ * monitor, a filter, a signature check or a hook. Even `git status` and `git log` can. Also true when the folder only
+ * names another one's repository.
  */
 export const mayStartPrograms = async (command: string, folder: string): Promise<boolean> =>
   (await programStarters(folder))(command);
@@ -130,12 +132,24 @@ export async function programStarters(folder: string): Promise<(command: string)
     return async () => mayStart;
   }
   const settings = await settingsOf(folder).catch(() => undefined);
+  const isAnothers = settings && !isOwnRepository(resolve(folder, places.up), places.gitDir, settings);
   return async (command) => {
     const words = command.split(/[ \t]+/).join(" ");
-    if (!settings || SHOWS_SUBMODULES.test(words) || speaksNearby(words, settings)) return true;
+    if (!settings || isAnothers || SHOWS_SUBMODULES.test(words) || speaksNearby(words, settings)) return true;
     const onlyReads = CALLS_ONE_HOOK.test(words) && !DOES_MORE.test(words);
     return namesPrograms(folder, places, settings, onlyReads).catch(() => true);
   };
+}
+
+/**
+ * False when the ".git" of a downloaded folder names a repository elsewhere, whose commits a command would print. Those
+ * of worktrees and submodules name the folder in turn.
+ */
+function isOwnRepository(root: string, gitDir: string, settings: readonly GitSetting[]): boolean {
+  const worktree = settings.findLast(({ name, isOwn }) => isOwn && name === "core.worktree")?.value;
+  const file = projectText(join(gitDir, "gitdir"))?.trim();
+  const named = file ? dirname(resolve(gitDir, file)) : resolve(gitDir, worktree ?? "..");
+  return canonicalPath(named) === canonicalPath(root);
 }
 
 interface Places {
