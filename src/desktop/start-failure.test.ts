@@ -15,6 +15,7 @@ test.each<[string, Error]>([
     "chromium-sandbox",
     new ShellStartError("browser-failed", "Gone.\n[1:1:ERROR:x.cc(1)] No usable sandbox!"),
   ],
+  ["disco está cheio", new ShellStartError("browser-failed", "ENOSPC: no space left on device, write")],
 ])("whoever starts in vain reads about %s", (remedy, error) => {
   expect(startFailureMessage(error)).toContain(remedy);
   expect(startFailureMessage(error)).not.toContain("ERROR");

@@ -1,5 +1,5 @@
 import { t } from "../shared/language/ui-language.ts";
-import { errorMessage } from "../shared/text/error-message.ts";
+import { diskFullMessage, errorMessage } from "../shared/text/error-message.ts";
 import { ShellStartError } from "../shell/start-error.ts";
 
 const UNWRITABLE = ["EACCES", "EPERM", "EROFS"];
@@ -28,6 +28,7 @@ function shellMessage({ kind, message }: ShellStartError): string {
       "The system doesn't let the browser isolate its pages. On Debian, install the package chromium-sandbox; on other systems, Chrome or Edge.",
     );
   }
+  if (/no space left on device/i.test(message)) return diskFullMessage();
   if (kind === "too-slow") {
     return t(
       "A janela demorou demais para abrir. O computador talvez esteja ocupado: espere um pouco e abra de novo.",
