@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, utimesSync, writeFile
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { saveCustomMcpServer } from "../host/connectors/servers/server-registry.ts";
+import { storedTurns } from "../host/engine/records/turn-log.ts";
 import { temporaryStore } from "../host/files/temporary-folder.fixture.ts";
 import { readHarnessProviderRegistry, saveHarnessProvider } from "../host/models/custom-providers.ts";
 import {
@@ -132,6 +133,35 @@ test("the list comes back with what only it knew, and without what was deleted",
   expect([...readRegistry()]).toMatchObject([
     ["cloud", { projectMemoryScopeId: "scope", title: "Elsewhere" }],
   ]);
+});
+
+test("sessions begun after a backup are there when it brings back its list, and so are their pictures", async () => {
+  const root = temporaryStore();
+  const conversations = join(root, "harness/sessions");
+  mkdirSync(conversations, { recursive: true });
+  const converse = (id: string) => {
+    const file = join(conversations, `${id}.jsonl`);
+    const message = { role: "user", content: `look\n- ${join(attachmentDir("draft"), "1.png")}` };
+    const lines = [
+      { type: "session", id, cwd: root },
+      { type: "message", message },
+    ];
+    writeFileSync(file, lines.map((line) => `${JSON.stringify(line)}\n`).join(""));
+    return { cwd: root, title: id, createdAt: 1, updatedAt: 1, raw: { ompSessionFile: file } };
+  };
+  claimRegistryEntry("old", converse("old"));
+  mkdirSync(attachmentDir("draft"), { recursive: true });
+  writeFileSync(join(root, "attachments/.owners.json"), "{}");
+  const backup = readFileSync(join(root, "sessions.json"));
+  claimRegistryEntry("new", converse("new"));
+  storedTurns().begin("new", 0, {});
+  converse("left-by-an-agent");
+
+  writeFileSync(join(root, "sessions.json"), backup);
+  await restoreSessionList();
+  await restoreAttachmentOwners();
+  expect([...readRegistry().keys()]).toEqual(["old", "new"]);
+  expect(attachmentFolders("new")).toContain(attachmentDir("draft"));
 });
 
 test("the pictures of old sessions stay when it is lost to whom they belong", async () => {

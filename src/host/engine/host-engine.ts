@@ -1,4 +1,3 @@
-import { join } from "node:path";
 import { readMcpCredentialsResult } from "../connectors/servers/credentials-file.ts";
 import { mcpFilePath } from "../connectors/servers/server-registry.ts";
 import { hostEnvironment } from "../environment/environment.ts";
@@ -34,7 +33,7 @@ import { loadAgentInstructions } from "../subagents/instruction-files.ts";
 import { openExecutionTraceWriter } from "../traces/trace-writer.ts";
 import { createEngine } from "./create-engine.ts";
 import { carryOverTurns } from "./records/carry-over-turns.ts";
-import { TurnLog } from "./records/turn-log.ts";
+import { storedTurns } from "./records/turn-log.ts";
 import type { AgentConnectors, EngineOptions, EngineServices } from "./state/engine.ts";
 import { delegation } from "./subagents/delegation.ts";
 import { pluginHooks } from "./turn/lifecycle-hooks.ts";
@@ -59,7 +58,7 @@ export function createHostEngine(
 
 /** The services of the host that the engine uses. */
 function hostServices(connectors: AgentConnectors | undefined): EngineServices {
-  const turns = new TurnLog(() => join(storeRoot(), "turns"));
+  const turns = storedTurns();
   carryOverTurns(turns);
   return {
     registry: {

@@ -2,11 +2,13 @@ import { existsSync, readdirSync, statSync } from "node:fs";
 import { basename, join } from "node:path";
 import { sessionTitle } from "../../shared/prompts/prompt-text.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
-import { asRecord, asString, type JsonRecord, parseJson } from "../../shared/text/json-values.ts";
+import { asRecord, asString, type JsonRecord, parseJson, str } from "../../shared/text/json-values.ts";
 import { log } from "../diagnostics/log.ts";
+import { storedTurns } from "../engine/records/turn-log.ts";
 import { writeJson } from "../state/json-file.ts";
 import { registryFile } from "../state/retired-registry.ts";
 import { SubagentRunStore } from "../subagents/runs/records/run-store.ts";
+import { forgetAttachmentOwners } from "./attachments/attachment-owners.ts";
 import { MAX_REGISTRY_BYTES, previousList, readRegistryFile } from "./registry-file.ts";
 import { FileLineReader } from "./transcripts/line-reader.ts";
 import {
@@ -17,29 +19,55 @@ import {
 } from "./transcripts/transcript-file.ts";
 import { parseLine } from "./transcripts/transcript-lines.ts";
 
-/** Rebuilds a lost list of sessions from its previous version and from all conversations that are missing in it. */
+/**
+ * Adds the sessions that the stored list lacks, by their conversations: the list may be lost, or a backup may have brought
+ * back an older one.
+ */
 export async function restoreSessionList(): Promise<void> {
   const file = registryFile();
-  if (existsSync(file) || !existsSync(transcriptFolder())) return;
+  if (!existsSync(transcriptFolder())) return;
+  const read = readRegistryFile(file);
+  if (read.status === "corrupt") return;
+  const isLost = read.status === "missing";
+  const listed = isLost ? previousSessions(file) : asRecord(read.value);
+  if (!listed) return;
   try {
-    const sessions = await findSessions(file, transcriptFolder());
-    if (sessions.size > 0) writeJson(file, Object.fromEntries(sessions), null, MAX_REGISTRY_BYTES);
+    const found = await findSessions(listed, isLost);
+    const sessions = { ...listed, ...Object.fromEntries(found) };
+    if (Object.keys(sessions).length === 0 || (found.size === 0 && !isLost)) return;
+    // If another workbench changes the list meanwhile, the next start tries it again.
+    const isWritten = writeJson(file, sessions, isLost ? null : read.version, MAX_REGISTRY_BYTES);
+    if (isWritten && !isLost) forgetAttachmentOwners();
   } catch (error) {
     log("sessions", "could not restore", file, errorMessage(error));
   }
 }
 
-async function findSessions(file: string, folder: string): Promise<Map<string, unknown>> {
+/** The sessions of a lost list before its last change, without deleted ones. */
+function previousSessions(file: string): JsonRecord {
   const read = readRegistryFile(previousList(file));
   const previous = Object.entries((read.status === "ok" && asRecord(read.value)) || {});
-  const sessions = new Map<string, unknown>(previous.filter(([, stored]) => !isDeleted(stored)));
-  const listed = new Set([...sessions.values()].map((stored) => basename(transcriptOf(stored) ?? "")));
+  return Object.fromEntries(previous.filter(([, stored]) => !isDeleted(stored)));
+}
+
+/**
+ * The sessions whose conversations are missing in the list. Agents leave conversations behind, for instance when the
+ * person goes back to an earlier request: as long as there is a list, only those with recorded turns count.
+ */
+async function findSessions(listed: JsonRecord, isLost: boolean): Promise<Map<string, JsonRecord>> {
+  const sessions = new Map<string, JsonRecord>();
+  const files = new Set(
+    Object.values(listed).map((stored) => basename(str(asRecord(stored)?.[SESSION_FILE_KEY]))),
+  );
+  const names = readdirSync(transcriptFolder(), { recursive: true, encoding: "utf8" });
+  const missing = names.filter((name) => name.endsWith(".jsonl") && !files.has(basename(name)));
+  if (missing.length === 0) return sessions;
   const runs = new SubagentRunStore().list();
+  const turns = storedTurns();
   const reader = new FileLineReader();
-  for (const name of readdirSync(folder, { recursive: true, encoding: "utf8" })) {
-    if (!name.endsWith(".jsonl") || listed.has(basename(name))) continue;
-    const { id, entry } = (await readConversation(join(folder, name), reader)) ?? {};
-    if (!id || sessions.has(id)) continue;
+  for (const name of missing) {
+    const { id, entry } = (await readConversation(join(transcriptFolder(), name), reader)) ?? {};
+    if (!id || Object.hasOwn(listed, id) || sessions.has(id) || !(isLost || turns.has(id))) continue;
     const run = runs.find(({ childSessionId }) => childSessionId === id);
     const { parentSessionId, parentTurnId } = run ?? {};
     sessions.set(id, {

@@ -15,7 +15,7 @@ import { log } from "../../diagnostics/log.ts";
 import { appendLines } from "../../files/log-file.ts";
 import { writePrivateFile } from "../../files/private-file.ts";
 import type { Told, TurnEnd } from "../../harness/history/turn-past.ts";
-import { ensureDir } from "../../state/state-directory.ts";
+import { ensureDir, storeRoot } from "../../state/state-directory.ts";
 import { type TurnRecord, type TurnRecords, withNews, withoutTurn } from "./turn-records.ts";
 
 /** More sessions than a person lets work at once, since each of those needs its records all the time. */
@@ -157,6 +157,9 @@ export class TurnLog {
     return join(this.#folder(), `${name}.jsonl`);
   }
 }
+
+/** The records of this host's turns. */
+export const storedTurns = () => new TurnLog(() => join(storeRoot(), "turns"));
 
 function readLines(text: string): Map<number, TurnRecord> {
   const records = new Map<number, TurnRecord>();

@@ -116,6 +116,9 @@ export function sweepAttachments(now = Date.now(), maximumAge = SWEEP_AFTER_MS):
   return removed;
 }
 
+/** Lets `restoreAttachmentOwners` rebuild the list of owners, which a backup may have brought back too. */
+export const forgetAttachmentOwners = () => rmSync(join(attachmentRoot(), OWNERS_FILE), { force: true });
+
 /**
  * Rebuilds the lost list of owners from the requests in the conversations, which name the files. Folders that no
  * request names may belong to sessions whose conversation is elsewhere.
