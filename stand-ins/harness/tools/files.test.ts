@@ -328,6 +328,26 @@ test("a search doesn't leave the folder by a link that stands where its reposito
   expect(await said("grep", { pattern: "needle" })).toBe("a.txt:1: needle");
 });
 
+test.each<[string, (project: string, elsewhere: string) => void]>([
+  [
+    "whose settings claim another folder",
+    (cwd, elsewhere) => execFileSync("git", ["config", "core.worktree", elsewhere], { cwd }),
+  ],
+  [
+    "with a link in the place of a folder",
+    (cwd, elsewhere) => {
+      rmSync(join(cwd, "keys"), { recursive: true });
+      symlinkSync(join(elsewhere, "keys"), join(cwd, "keys"));
+    },
+  ],
+])("a search reads no files outside of a project %s", async (_, claim) => {
+  const { cwd, said } = workIn({ ".gitattributes": "* -diff", "keys/id": "" });
+  execFileSync("git", ["init", "--quiet"], { cwd });
+  execFileSync("git", ["add", "."], { cwd });
+  claim(cwd, workIn({ "keys/id": "secret" }).cwd);
+  expect(await said("grep", { pattern: "secret" })).toBe("No matches.");
+});
+
 test.skipIf(process.platform === "win32")("a pipe is not written to, and stays", async () => {
   const { cwd, said } = workIn({});
   execFileSync("mkfifo", ["events"], { cwd });

@@ -5,8 +5,9 @@ import { basename, dirname, join, relative } from "node:path";
 import { createInterface } from "node:readline";
 import { promisify } from "node:util";
 import { fileText } from "../../../src/host/files/file-text.ts";
-import { fileAt } from "../../../src/host/files/path-containment.ts";
+import { fileAt, isInsideProject } from "../../../src/host/files/path-containment.ts";
 import { quietGit } from "../../../src/host/git/command/run-git.ts";
+import { resolveRepoRoot } from "../../../src/host/permissions/repository-root.ts";
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
 import { type ToolResult, textResult } from "../conversation/records.ts";
 import type { CallSurroundings } from "./native-tools.ts";
@@ -251,7 +252,7 @@ async function matchingLines(pattern: string, kind: "P" | "E", locale: string, s
     "--",
     ...paths,
   ];
-  const { program, args, env } = quietGit([...OWN_SETTINGS, "grep", ...words]);
+  const { program, args, env } = gitIn(folder, ["grep", ...words]);
   const child = spawn(program, args, {
     ...{ cwd: folder, env: { ...env, LC_ALL: locale }, signal, stdio: ["ignore", "pipe", "pipe"] },
   });
@@ -269,6 +270,8 @@ async function matchingLines(pattern: string, kind: "P" | "E", locale: string, s
     const [name = "", number, column, ...text] = line.split("\0").map((part) => Buffer.from(part, "latin1"));
     // The line contained a carriage return, and this is its rest.
     if (number === undefined) continue;
+    // Git also reads what it finds where a link has taken the place of a folder.
+    if (!isInsideProject(name.toString(), folder)) continue;
     const said = aroundMatch(Buffer.concat(text), Number(column) - 1);
     hits.push({ file: join(folder, name.toString()), rest: `${number}: ${said}` });
     if (hits.length > MAX_HITS) break;
@@ -370,8 +373,12 @@ async function kindOf({ folder, name = "." }: Place, signal: AbortSignal): Promi
   }
 }
 
+/** A repository's settings may claim the files of any other folder. */
+const gitIn = (folder: string, words: string[]) =>
+  quietGit([`--work-tree=${resolveRepoRoot(folder)}`, ...OWN_SETTINGS, ...words]);
+
 async function git(words: string[], cwd: string, signal: AbortSignal): Promise<string> {
-  const { program, args, env } = quietGit([...OWN_SETTINGS, ...words]);
+  const { program, args, env } = gitIn(cwd, words);
   return (await promisify(execFile)(program, args, { cwd, env, signal, maxBuffer: MAX_LIST_BYTES })).stdout;
 }
 
