@@ -1,4 +1,4 @@
-import { existsSync, renameSync, symlinkSync, utimesSync } from "node:fs";
+import { existsSync, renameSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { makeMarketplace, publishMarketplace } from "../../../stand-ins/marketplace/marketplace.ts";
@@ -164,12 +164,18 @@ test("a name that several places offer is asked about, one that nobody offers is
 test("a marketplace is brought up to date though an earlier git was killed at it", async () => {
   makeMarketplace(shop);
   await ask("marketplace/add", { source: shop });
-  files.write({ "workshop/new.txt": "new", "store/plugins/marketplaces/workshop/.git/shallow.lock": "" });
+  const clone = join(files.store, "plugins/marketplaces/workshop");
+  const left = [".git/shallow.lock", ".git/objects/pack/tmp_pack_a1B2c3"].map((name) => join(clone, name));
+  files.write({ "workshop/new.txt": "new" });
   publishMarketplace(shop);
   const hourAgo = Date.now() / 1000 - 3600;
-  utimesSync(join(files.store, "plugins/marketplaces/workshop/.git/shallow.lock"), hourAgo, hourAgo);
+  for (const file of left) {
+    writeFileSync(file, "");
+    utimesSync(file, hourAgo, hourAgo);
+  }
   await ask("marketplace/update");
-  expect(existsSync(join(files.store, "plugins/marketplaces/workshop/new.txt"))).toBe(true);
+  expect(existsSync(join(clone, "new.txt"))).toBe(true);
+  expect(left.filter((file) => existsSync(file))).toEqual([]);
 });
 
 test("one marketplace that cannot be read keeps none of the others from being brought up to date", async () => {

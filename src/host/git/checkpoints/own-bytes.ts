@@ -3,6 +3,7 @@ import { copyFile, lstat, mkdir, readFile, rm, writeFile } from "node:fs/promise
 import { join } from "node:path";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
+import { keepAsStored } from "../as-stored.ts";
 import type { GitResult } from "../command/git-result.ts";
 import type { GitRunOptions } from "../command/run-git.ts";
 import type { RepositoryFolders } from "../repository.ts";
@@ -25,11 +26,11 @@ export type IndexedGit = (args: readonly string[], options?: GitRunOptions) => P
  */
 export async function plainGitFolder({ root, gitDir, commonGitDir }: RepositoryFolders) {
   const folder = join(gitDir, `vorq-checkpoint-${randomUUID()}.plain`);
-  for (const part of ["refs", "info"]) await mkdir(join(folder, part), { recursive: true, mode: 0o700 });
+  await mkdir(join(folder, "refs"), { recursive: true, mode: 0o700 });
   // Tells how names and modes are kept on this drive, and which kind of ids the objects have.
   await copyFile(join(commonGitDir, "config"), join(folder, "config"));
   await writeFile(join(folder, "HEAD"), "ref: refs/heads/none\n");
-  await writeFile(join(folder, "info/attributes"), "* -text -filter -ident !working-tree-encoding\n");
+  await keepAsStored(folder);
   const environment = {
     GIT_DIR: folder,
     GIT_WORK_TREE: root,

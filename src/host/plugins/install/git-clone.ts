@@ -1,6 +1,7 @@
 import { readdir, rm, stat } from "node:fs/promises";
 import { isAbsolute, join, resolve } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
+import { keepAsStored } from "../../git/as-stored.ts";
 import { failure } from "../../git/command/git-failure.ts";
 import type { GitResult } from "../../git/command/git-result.ts";
 import { NETWORK_TIMEOUT_MS, runGit } from "../../git/command/run-git.ts";
@@ -100,7 +101,7 @@ export async function gitUpdate(folder: string, timeoutMs = NETWORK_TIMEOUT_MS):
       ),
     );
   }
-  await removeLocksLeft(target, timeoutMs);
+  await removeLeftovers(target, timeoutMs);
   const failed = () => t("Não foi possível atualizar o repositório.", "Couldn't update the repository.");
   await succeed(
     ["fetch", "--quiet", "--depth", "1", "--no-tags", "origin", branch],
@@ -132,20 +133,25 @@ async function checkOut(
     );
   }
   if (!listed.ok) throw gitFailure(failed(), listed, timeoutMs);
+  // A rule of the repository's could make its files many times as large.
+  await keepAsStored(join(clone, ".git"));
   await succeed(["reset", "--quiet", "--hard", commit, "--"], clone, timeoutMs, failed);
 }
 
+/** Locks, and what had arrived of an update. */
+const LEFTOVER = /\.lock$|^objects[\\/].*tmp_/;
+
 /**
- * Removes locks that a killed git has left. Only updates work in a clone, and none takes longer than its limit, so an
- * older lock is not in use.
+ * Removes what a killed git has left. Only updates work in a clone, and none takes longer than its limit, so what is
+ * older is not in use.
  */
-async function removeLocksLeft(clone: string, limitMs: number): Promise<void> {
+async function removeLeftovers(clone: string, limitMs: number): Promise<void> {
   const folder = join(clone, ".git");
   for (const name of await readdir(folder, { recursive: true })) {
-    if (!name.endsWith(".lock")) continue;
-    const lock = join(folder, name);
-    const status = await stat(lock).catch(() => undefined);
-    if (status && Date.now() - status.mtimeMs > limitMs) await rm(lock, { force: true });
+    if (!LEFTOVER.test(name)) continue;
+    const left = join(folder, name);
+    const status = await stat(left).catch(() => undefined);
+    if (status && Date.now() - status.mtimeMs > limitMs) await rm(left, { force: true });
   }
 }
 

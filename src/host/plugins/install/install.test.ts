@@ -254,6 +254,14 @@ test("a small repository can't fill the disk by naming a large file many times",
   expect(readdirSync(clone)).toEqual([".git"]);
 });
 
+test("a repository's own rules don't make its files larger", async () => {
+  plugins.write({ "shop/large": "$Id$", "shop/.gitattributes": "* ident" });
+  commitAll(shop, "large");
+  const clone = join(plugins.folder, "clone");
+  await gitClone(shop, clone);
+  expect(readFileSync(join(clone, "large"), "utf8")).toBe("$Id$");
+});
+
 test("a plugin is copied without its history, and never past its limit", async () => {
   plugins.write({ "a/one": "1234", "a/.git/config": "x", "a/b/two": "12" });
   const [source, target] = [join(plugins.folder, "a"), join(plugins.folder, "copy")];
