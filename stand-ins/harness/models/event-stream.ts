@@ -7,6 +7,8 @@ import { refusalReason } from "../../../src/shared/text/refusal-reason.ts";
 import { OUT_OF_ROOM } from "./refusals.ts";
 
 const MAX_ERROR_CHARACTERS = 2000;
+/** Many times what the longest answers take. Whatever goes on beyond it would fill the memory. */
+const MAX_ANSWER_BYTES = 256 * 1024 * 1024;
 /** Shorter header values aren't keys, but a version or a placeholder for a local server. */
 const MIN_SECRET_CHARACTERS = 12;
 
@@ -143,12 +145,21 @@ export const DONE: JsonRecord = { type: "[DONE]" };
 /** Nothing is read after these events. */
 const LAST_EVENTS = new Set(["message_stop", "response.completed", "response.incomplete"]);
 
+const LINE_FEED = 10;
+
 async function* readEvents(chunks: AsyncIterable<Buffer>): AsyncGenerator<JsonRecord> {
   const decoder = new StringDecoder("utf8");
   let pending = "";
   let data: string[] = [];
+  let received = 0;
   for await (const chunk of withLastLineEnds(chunks)) {
+    received += chunk.length;
+    if (received > MAX_ANSWER_BYTES) {
+      throw new ModelFailure(t("A resposta do modelo não termina.", "The model's answer doesn't end."));
+    }
     pending += decoder.write(chunk);
+    // Looking through a long line again with each of its pieces would take minutes.
+    if (!chunk.includes(LINE_FEED)) continue;
     const lines = pending.split("\n");
     pending = lines.pop() ?? "";
     for (const raw of lines) {
