@@ -1,5 +1,6 @@
 import { existsSync } from "node:fs";
 import { resolve } from "node:path";
+import { isDirectory } from "../../files/is-directory.ts";
 import { hasForeignBlank, trimBlanks } from "../command-approval.ts";
 import { isGitCheckout, type PathsInRepository, repositoryPathProblem } from "../repository-root.ts";
 import {
@@ -10,6 +11,7 @@ import {
   ruleablePattern,
 } from "./permission-pattern.ts";
 import {
+  FOLLOWS_LINKS,
   FORBIDDEN_LONG_OPTIONS,
   neverRuleableBinary,
   RULEABLE_BINARIES,
@@ -94,6 +96,7 @@ function commandTemplate(
     // target.
     const isCopied = program === "cp" && place < args.length - 1;
     if (isCopied && isGitCheckout(resolve(paths.cwd, token))) return "git-directory";
+    if (program === "diff" && isDirectory(resolve(paths.cwd, token))) return "outside-repo";
     // A word that is not a path may be a revision or a remote, and a rule must not allow others of these.
     if (verbs && !(looksLikePath(token) && stands(token, paths))) return "missing-subcommand";
     template.push(slotOf(token));
@@ -102,6 +105,7 @@ function commandTemplate(
 }
 
 function isForbiddenOption(program: string, token: string): boolean {
+  if (FOLLOWS_LINKS.get(program)?.test(token)) return true;
   if (!token.startsWith("--")) return false;
   const [name = ""] = token.slice(2).split("=");
   return name !== "" && (FORBIDDEN_LONG_OPTIONS.get(program) ?? []).some((option) => option.startsWith(name));

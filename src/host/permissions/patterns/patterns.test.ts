@@ -34,6 +34,7 @@ test.each([
   ["cat ../app/README.md", "cat <path>"],
   ["cp src/main.c .", "cp <path> <path>"],
   ["head -n 20 notes.txt", "head -n <> <>"],
+  ["diff README.md src/main.c", "diff <> <path>"],
   ["rg --type=md needle", "rg --type=<> <>"],
   ["ls --dir=./src", "ls --dir=<path>"],
   ["rg -- -foo", "rg -- -foo"],
@@ -69,6 +70,10 @@ test.each([
       "git log --config",
       "rg --pre=x a",
       "rg --hostname",
+      // These follow the links in a folder.
+      "grep -nR key src",
+      "rg -L key",
+      "cp -rL src copy",
     ],
   ],
   [
@@ -108,6 +113,7 @@ test.each([
       "ls --dir=src/x:y",
       "cat leak",
       "cat ./dangling.md",
+      "diff src other",
     ],
   ],
 ])("refused as %s", (rejection, commands) => {
