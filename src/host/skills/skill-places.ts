@@ -3,6 +3,7 @@ import { homedir } from "node:os";
 import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import { stateDirName } from "../../shared/brand/brand-record.ts";
 import type { SkillSource } from "../../shared/prompts/skill-envelope.ts";
+import { isByOthers } from "../files/others-files.ts";
 import { RecentReadings, SeenPaths } from "../files/seen-paths.ts";
 import { namedStoreRoot } from "../state/state-directory.ts";
 import { ScanBudget } from "./scan-budget.ts";
@@ -149,7 +150,8 @@ function projectFolders(start: string): string[] {
   const folders: string[] = [];
   for (let folder = start; ; folder = dirname(folder)) {
     folders.push(folder);
-    if (existsSync(join(folder, ".git"))) return folders;
+    const marker = join(folder, ".git");
+    if (existsSync(marker)) return isByOthers(marker, start) ? [start] : folders;
     if (dirname(folder) === folder) return [start];
   }
 }

@@ -1,8 +1,9 @@
-import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { chownSync, mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
+import { projectPlaces } from "../skills/skill-places.ts";
 import { loadAgentInstructions } from "./instruction-files.ts";
 
 let root: string;
@@ -49,6 +50,21 @@ test("without a repository the folder alone counts, and nothing at all is no fai
   expect(await load(join(root, "plain"))).toBe("");
   expect(await load(join(root, "never/made"))).toBe("");
 });
+
+// Only root can give files away.
+test.skipIf(process.getuid?.() !== 0)(
+  "another user who can write above the folder gives no orders",
+  async () => {
+    write(join(repo, "AGENTS.md"), "theirs");
+    const mine = dirname(write(join(repo, "mine/AGENTS.md"), "mine"));
+    const skillFolders = async () => (await projectPlaces(mine)).map((place) => dirname(dirname(place.root)));
+    expect(await load(mine)).toContain("theirs");
+    expect(await skillFolders()).toContain(repo);
+    chownSync(join(repo, ".git"), 1234, 1234);
+    expect(await load(mine)).not.toContain("theirs");
+    expect(await skillFolders()).not.toContain(repo);
+  },
+);
 
 test("a file reached twice counts once; one that leads outside, or is none, fails the load", async () => {
   write(join(repo, "AGENTS.md"), "shared");

@@ -1,6 +1,7 @@
 import { lstatSync, realpathSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
+import { isByOthers } from "../../files/others-files.ts";
 
 interface ProjectDirectories {
   cwd: string;
@@ -35,10 +36,14 @@ export function subagentProjectDirectories(folder: string): ProjectDirectories {
 /** The folder and its parents up to the repository's root; outside of a repository only the folder. */
 export function foldersUpToRepository(folder: string): Pick<ProjectDirectories, "repoRoot" | "directories"> {
   const directories: string[] = [];
+  const none = { repoRoot: null, directories: [folder] };
   for (let directory = folder; ; directory = dirname(directory)) {
     directories.push(directory);
-    const marker = lstatSync(join(directory, ".git"), { throwIfNoEntry: false });
-    if (marker?.isDirectory() || marker?.isFile()) return { repoRoot: directory, directories };
-    if (dirname(directory) === directory) return { repoRoot: null, directories: [folder] };
+    const marker = join(directory, ".git");
+    const status = lstatSync(marker, { throwIfNoEntry: false });
+    if (status?.isDirectory() || status?.isFile()) {
+      return isByOthers(marker, folder) ? none : { repoRoot: directory, directories };
+    }
+    if (dirname(directory) === directory) return none;
   }
 }
