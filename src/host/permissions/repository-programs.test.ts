@@ -292,12 +292,22 @@ test.each([
   expect(await mayStartPrograms("git log", folder)).toBe(false);
 });
 
-test("a folder that names another one's repository, which does not name it, is no project", async () => {
+test.each<[string, (theirs: string, git: string) => void]>([
+  ["names it", (theirs, git) => writeFileSync(git, `gitdir: ${theirs}\n`)],
+  ["is a link to it", (theirs, git) => symlinkSync(theirs, git)],
+  [
+    "shares its objects",
+    (theirs, git) => {
+      execFileSync("git", ["init", "-q", dirname(git)]);
+      writeFileSync(join(git, "objects/info/alternates"), `${theirs}/objects\n`);
+    },
+  ],
+])("the agent asks before it reads another repository, where a folder's .git %s", async (_, lead) => {
   git("-c", "user.name=Ana", "-c", "user.email=ana@example.test", "commit", "--allow-empty", "-qm", "Begin");
   git("worktree", "add", "-q", "../copy");
   const unpacked = join(folder, "../unpacked");
   mkdirSync(unpacked);
-  writeFileSync(join(unpacked, ".git"), `gitdir: ${join(folder, ".git")}\n`);
+  lead(join(folder, ".git"), join(unpacked, ".git"));
   const asked = [join(folder, "../copy"), unpacked].map((place) => mayStartPrograms("git show", place));
   expect(await Promise.all(asked)).toEqual([false, true]);
 });

@@ -132,7 +132,7 @@ export async function programStarters(folder: string): Promise<(command: string)
     return async () => mayStart;
   }
   const settings = await settingsOf(folder).catch(() => undefined);
-  const isAnothers = settings && !isOwnRepository(resolve(folder, places.up), places.gitDir, settings);
+  const isAnothers = settings && !isOwnRepository(resolve(folder, places.up), places, settings);
   return async (command) => {
     const words = command.split(/[ \t]+/).join(" ");
     if (!settings || isAnothers || SHOWS_SUBMODULES.test(words) || speaksNearby(words, settings)) return true;
@@ -142,14 +142,25 @@ export async function programStarters(folder: string): Promise<(command: string)
 }
 
 /**
- * False when the ".git" of a downloaded folder names a repository elsewhere, whose commits a command would print. Those
- * of worktrees and submodules name the folder in turn.
+ * False when the ".git" of a downloaded folder leads to a repository elsewhere, whose commits a command would print.
+ * Those of worktrees and submodules name the folder in turn.
  */
-function isOwnRepository(root: string, gitDir: string, settings: readonly GitSetting[]): boolean {
+function isOwnRepository(
+  root: string,
+  { gitDir, objects }: Places,
+  settings: readonly GitSetting[],
+): boolean {
   const worktree = settings.findLast(({ name, isOwn }) => isOwn && name === "core.worktree")?.value;
   const file = projectText(join(gitDir, "gitdir"))?.trim();
   const named = file ? dirname(resolve(gitDir, file)) : resolve(gitDir, worktree ?? "..");
-  return canonicalPath(named) === canonicalPath(root);
+  // All worktrees of a repository share its objects.
+  const usual = join(canonicalPath(file ? resolve(gitDir, "../..") : gitDir), "objects");
+  return (
+    canonicalPath(named) === canonicalPath(root) &&
+    canonicalPath(objects) === usual &&
+    !existsSync(join(usual, "info/alternates")) &&
+    readdirSync(usual, { withFileTypes: true }).every((entry) => !entry.isSymbolicLink())
+  );
 }
 
 interface Places {
@@ -157,6 +168,7 @@ interface Places {
   /** From the folder to the root of the working tree. */
   up: string;
   gitDir: string;
+  objects: string;
   hooks: string;
   /** Holds the repositories of submodules. */
   modules: string;
@@ -165,13 +177,18 @@ interface Places {
 }
 
 async function placesOf(folder: string): Promise<Places> {
-  const paths = ["hooks", "modules", "remotes", "branches"].flatMap((name) => ["--git-path", name]);
+  const paths = ["objects", "hooks", "modules", "remotes", "branches"].flatMap((name) => [
+    "--git-path",
+    name,
+  ]);
   const questions = ["--is-inside-work-tree", "--show-cdup", "--absolute-git-dir", ...paths];
   const [answer = ""] = await git(folder, "rev-parse", ...questions);
   const [isInside, up = "", ...found] = systemName(answer).slice(0, -1).split("\n");
-  const [gitDir = "", hooks = "", modules = "", ...oldRemotes] = found.map((path) => resolve(folder, path));
+  const [gitDir = "", objects = "", hooks = "", modules = "", ...oldRemotes] = found.map((path) =>
+    resolve(folder, path),
+  );
   if (oldRemotes.length !== 2) throw new Error("A path contains a line break.");
-  return { isInside: isInside === "true", up, gitDir, hooks, modules, oldRemotes };
+  return { isInside: isInside === "true", up, gitDir, objects, hooks, modules, oldRemotes };
 }
 
 /** `seen` has the repositories found so far: through links, one may lie inside itself. */
