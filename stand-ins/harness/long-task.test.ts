@@ -280,6 +280,24 @@ test("a summary keeps what the person wrote, however long the goal is that comes
   expect(model.requests.at(-1)?.raw).toMatch(/4711.*Open the shop/);
 });
 
+const moves = Array.from({ length: 400 }, (_, index) => `src/old/${index}.js moves to src/new/${index}.ts`);
+const log = "Some line of a log, as one pastes it.\n".repeat(1000);
+const wishes = Array.from({ length: 70 }, (_, index) => `Wish ${index}. ${log.slice(0, 700)}`);
+
+test.each([
+  ["all of a long request", [moves.join("\n")], moves],
+  ["what was asked for before many pasted logs", ["Never touch 4711.", ...Array(9).fill(log)], ["4711"]],
+  ["what was asked for in the morning", wishes, ["Wish 0."]],
+])("a summary keeps %s", async (_, requests, kept) => {
+  const { model, harness, say } = await talk("openai-completions", ({ raw }) =>
+    raw.includes("will be shortened now") ? SUMMARY : { text: "Done." },
+  );
+  for (const request of requests) await say(request);
+  await harness.request("compact");
+  await say("Go on.");
+  expect(kept.filter((text) => !model.requests.at(-1)?.raw.includes(text))).toEqual([]);
+});
+
 test("a model with a smaller context than the one before gets no more to summarise than it can read", async () => {
   const first = await talk(
     "openai-completions",

@@ -40,4 +40,4 @@ export function fitting(result: ToolResult, { entries }: Conversation, model: Mo
 }
 
 const sizeOf = (part: ResultPart) => (part.type === "text" ? Buffer.byteLength(part.text) : PICTURE_BYTES);
-const sum = (numbers: number[]) => numbers.reduce((total, one) => total + one, 0);
+export const sum = (numbers: number[]) => numbers.reduce((total, one) => total + one, 0);

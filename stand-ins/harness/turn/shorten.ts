@@ -18,14 +18,11 @@ import { isTooLong } from "../models/refusals.ts";
 import { sendFrame } from "../output.ts";
 import type { Session } from "../session.ts";
 import type { Model } from "../start/config-files.ts";
+import { sum } from "./results.ts";
 import { askChosenModel, contextTokens, questionOf } from "./rounds.ts";
 
-/**
- * The number of characters of the person's own messages that are kept, the newest first, since they define the task.
- */
-const MAX_REQUESTS = 24_000;
-/** This much of each is kept while there is any room. */
-const MIN_REQUEST = 1000;
+/** This much of each of the person's own messages is kept while there is any room. */
+const MIN_REQUEST = 200;
 const MAX_KEPT_RESULT = 1000;
 /** The same for a call or a result in short notes. */
 const MAX_NOTED_RESULT = 400;
@@ -98,9 +95,10 @@ export async function shorten(session: Session, signal: AbortSignal, refusal?: s
   const read = entries.slice(0, from).map(({ message }) => message);
   // A summary can't be changed later, so it contains nothing that the model has just refused to summarise.
   const spared = Math.max(session.model.refusedUntil ?? 0, conversation.spared);
+  // The person's own messages define the task. With this many characters, they take an eighth of the context.
   const requests = requestsIn(
     told(read, { ...session.model, refusedUntil: spared }),
-    Math.min(MAX_REQUESTS, session.model.contextWindow),
+    session.model.contextWindow / 2,
   );
   const reason = refusal
     ? `\n\nThe last request was refused, so don't repeat your last calls as they were: ${refusal}`
@@ -128,15 +126,30 @@ function requestsIn(messages: readonly Message[], room: number): string[] {
   // The workbench adds the goal to each request, and to some a skill's instructions: the last ones are enough.
   const last = parts.findLast(({ text }) => withoutAdditions(text) !== text);
   for (const part of parts) if (part !== last) part.text = withoutAdditions(part.text);
-  const newestFirst = parts.toReversed().sort((one, other) => Number(one.isResult) - Number(other.isResult));
-  let left = room;
-  for (const part of newestFirst) {
-    if (left <= 0) break;
-    // A pasted log must not displace what was asked for before it.
-    part.kept = truncate(part.text, Math.max(Math.ceil(left / 2), MIN_REQUEST));
-    left -= part.kept.length;
-  }
+  const [own = [], results = []] = [false, true].map((kind) =>
+    parts.filter(({ isResult }) => isResult === kind),
+  );
+  keepFitting(results, keepFitting(own, room));
   return parts.flatMap(({ kept }) => kept.trim() || []);
+}
+
+/**
+ * Shortens texts that don't fit together, the newest last, and returns the room that is left. A pasted log must not
+ * displace what was asked for before it: the older ones keep an equal share, and newer ones get half of the rest.
+ */
+function keepFitting(parts: readonly { text: string; kept: string }[], room: number): number {
+  const share = Math.max(MIN_REQUEST, Math.floor(room / parts.length));
+  let left = room;
+  for (const [index, part] of [...parts.entries()].reverse()) {
+    if (left <= 0) break;
+    const older = parts.slice(0, index).map(({ text }) => text.length);
+    const rest = left - sum(older.map((length) => Math.min(length, share)));
+    // If all older ones fit whole, there is no need to leave anything.
+    const max = Math.max(share, Math.ceil(rest / 2), left - sum(older));
+    part.kept = truncate(part.text, max);
+    left -= Math.min(part.text.length, max);
+  }
+  return left;
 }
 
 const withoutAdditions = (request: string) => withoutSkillText(unwrapGoalPrompt(request));
