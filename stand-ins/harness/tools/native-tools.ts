@@ -73,7 +73,8 @@ export const NATIVE_TOOLS: readonly NativeTool[] = [
   },
   {
     name: "bash",
-    description: "Run a shell command in the working folder and wait for its end.",
+    description:
+      "Run a shell command in the working folder and wait for its end. Of a long output you only see the beginning and the end: write it to a file where the middle may matter, as in many runs of a test or a long build.",
     parameters: object(
       {
         command: text("The command."),
