@@ -266,6 +266,7 @@ test("packages are left out of a new repository, and a folder's name may look li
   const { cwd, said } = workIn({ "app/[id]/page.tsx": needle, "node_modules/x/index.js": needle });
   execFileSync("git", ["init", "--quiet"], { cwd });
   expect(await said("glob", { pattern: "app/[id]/*.{ts,tsx}" })).toBe("app/[id]/page.tsx");
+  expect(await said("glob", { pattern: "app/*" })).toBe("Only folders match: `read` lists them.");
   expect(await said("grep", { pattern: needle })).toBe("app/[id]/page.tsx:1: needle");
   const named = "node_modules/x/index.js:1: needle";
   expect(await said("grep", { pattern: needle, path: "node_modules/x" })).toBe(named);

@@ -50,7 +50,11 @@ export async function findFiles(args: JsonRecord, surroundings: CallSurroundings
     const status = statSync(file, { throwIfNoEntry: false });
     return status?.isFile() ? [{ file, changed: status.mtimeMs }] : [];
   });
-  if (found.length === 0) return textResult("No files found.");
+  if (found.length === 0) {
+    // The model might take a folder of projects for an empty one.
+    const inside = await lookIn(place, anywhere(`${pattern}/**`), signal, filesIn);
+    return textResult(inside.length > 0 ? "Only folders match: `read` lists them." : "No files found.");
+  }
   found.sort((a, b) => b.changed - a.changed || (a.file < b.file ? -1 : 1));
   const lines = found.slice(0, MAX_FILES).map(({ file }) => shown(file, base));
   if (found.length > MAX_FILES) lines.push(`[${found.length - MAX_FILES} more files]`);
