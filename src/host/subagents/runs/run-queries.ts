@@ -29,13 +29,22 @@ export async function waitForRun(
   signal: AbortSignal,
 ): Promise<SubagentRun> {
   const run = ownedRun(manager, parentSessionId, runId);
-  if (isSubagentRunTerminal(run.status)) return run;
+  if (isSubagentRunTerminal(run.status)) return withoutDelivery(manager, run);
   const live = manager.live.get(runId);
   if (live) {
     live.waits.add(signal);
     return live.done.promise;
   }
   throw new Error(runsElsewhere());
+}
+
+/** The agent gets the result as the answer to its call: a message that still waits would only repeat it. */
+function withoutDelivery({ store }: ManagerState, run: SubagentRun): SubagentRun {
+  const suppress = (stored: SubagentRun) =>
+    stored.delivery.state === "pending"
+      ? { ...stored, updatedAt: Date.now(), delivery: { ...stored.delivery, state: "suppressed" as const } }
+      : undefined;
+  return store.update(run.id, suppress) ?? run;
 }
 
 /** The run with its conversation, from the first entry on that the asker doesn't have. */

@@ -323,6 +323,26 @@ test("an agent that waits for a background run gets the result once, as the answ
   expect(handed).toEqual(["More."]);
 });
 
+test("an agent that asks for a result before it was delivered doesn't get it a second time", async () => {
+  subagents.close();
+  const handed: string[] = [];
+  let accepted = false;
+  const deliver = async ({ run }: { run: SubagentRun }) => {
+    handed.push(run.result ?? "");
+    return { accepted };
+  };
+  subagents = new ScriptedSubagents({ deliver });
+  const { manager } = subagents;
+  const { id } = await manager.run("parent", { ...reader(), mode: "background" }, await subagents.turn());
+  (await subagents.child()).answer("Found.");
+  await vi.waitFor(() => expect(handed).toHaveLength(1));
+  accepted = true;
+  const { signal } = new AbortController();
+  expect(await manager.wait("parent", id, signal)).toMatchObject({ result: "Found." });
+  await manager.deliverPending("parent");
+  expect(handed).toHaveLength(1);
+});
+
 test("what a parent had begun works on for it under its new id; what came later is gone", async () => {
   const turn = await subagents.turn();
   const begin = () => subagents.manager.run("parent", { ...reader(), mode: "background" }, turn);
