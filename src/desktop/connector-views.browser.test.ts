@@ -21,10 +21,18 @@ const shows = (script: string) => {
 };
 const notice = `{ jsonrpc: "2.0", method: "ui/notifications/size-changed", params: { height: 100 } }`;
 
+/** Runs a script in ever new frames within the view, each of which is gone a moment later. */
+const inFrames = (script: string) => `always(() => {
+  const srcdoc = ${JSON.stringify(`<script>${script}<`)} + "/script>";
+  const frame = Object.assign(document.createElement("iframe"), { srcdoc, onload: () => frame.remove() });
+  document.body.append(frame);
+});`;
+
 test.each([
   ["many", `always(() => { for (let i = 0; i < 300; i++) parent.postMessage(${notice}, "*") })`],
   ["long", `const text = "x".repeat(3e7); always(() => parent.postMessage({ ...${notice}, text }, "*"))`],
   ["stray", `always(() => { for (let i = 0; i < 300; i++) top.postMessage(${notice}, "*") })`],
+  ["nested", inFrames(`for (let i = 0; i < 300; i++) top.postMessage(${notice}, "*")`)],
 ])("a view that sends %s messages without end is closed, and the window goes on", async (_, script) => {
   const { page } = workbench;
   shows(script);

@@ -93,10 +93,10 @@ function AppFrame({ sessionId, app, view, fail }: FrameProps) {
     const onMessage = (event: MessageEvent) => {
       const { source, origin, timeStamp } = event;
       const relay = frame.current?.contentWindow;
-      if (!relay || !source) return;
+      if (!relay) return;
       if (source === relay && origin === view.sandboxOrigin) receive(event.data);
       // The relay limits what the view says to it. Messages past it are not read, but take the window's time too.
-      if (!("parent" in source) || source.parent !== relay) return;
+      if (!isInside(relay, source)) return;
       if (timeStamp - since > 1000) [since, strays] = [timeStamp, 0];
       if (++strays > MOST_STRAYS) fail(texts.overloaded());
     };
@@ -118,4 +118,11 @@ function AppFrame({ sessionId, app, view, fail }: FrameProps) {
       />
     </div>
   );
+}
+
+/** Whether a message comes from a frame within this one, however deep, or from one that is gone already. */
+function isInside(outer: Window, source: MessageEventSource | null): boolean {
+  if (source === null) return true;
+  if (!("parent" in source) || source === source.parent) return false;
+  return source.parent === outer || isInside(outer, source.parent);
 }
