@@ -2,7 +2,8 @@ import { expect, test } from "vitest";
 import type { TranscriptHit } from "../../../../shared/sessions/session-search.ts";
 import type { TimelineItem } from "../../../../shared/timeline/timeline-item.ts";
 import type { Found } from "../../../store/session/session.ts";
-import { turnsOf } from "../../../store/session/turn.ts";
+import { type ToolItem, turnsOf } from "../../../store/session/turn.ts";
+import { argumentsText } from "../timeline/steps/step-text.ts";
 import { drawnAs, elementOf } from "./places.ts";
 import { createSearch, placeOfHit } from "./search.ts";
 
@@ -48,6 +49,15 @@ test.each([
   ["**", ["0 answer 0", "0 answer 1"]],
 ])("%j is found in what one reads", (query, places) => {
   expect(find(query).map(shown)).toEqual(places);
+});
+
+test("neither a letter that is everywhere nor deeply nested arguments are too much", () => {
+  let args: Record<string, unknown> = { id: "alvo" };
+  for (let level = 0; level < 1000; level++) args = { a: args };
+  const long = turnsOf([user(0, "Oi"), answer("x ".repeat(150_000)), tool("mcp__notas_ler", args, "fim")]);
+  expect(search(long, "x", "/project")).toHaveLength(150_000);
+  expect(search(long, "fim", "/project")).toHaveLength(1);
+  expect(argumentsText(long[0]?.items.peek().at(-1) as ToolItem).length).toBeLessThan(150_000);
 });
 
 test("a hit is found again by its words, its number decides only between equals", () => {

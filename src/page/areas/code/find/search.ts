@@ -1,11 +1,10 @@
-import { toolFamily } from "../../../../shared/activity-texts/tool-texts.ts";
 import { nameSessionReferences } from "../../../../shared/sessions/session-references.ts";
 import type { TranscriptHit } from "../../../../shared/sessions/session-search.ts";
 import type { Found } from "../../../store/session/session.ts";
 import type { Item, ToolItem, Turn } from "../../../store/session/turn.ts";
 import { changeOf } from "../../../text/change.ts";
 import { plain } from "../../../text/plain.ts";
-import { stepText } from "../timeline/steps/step-text.ts";
+import { argumentsText, stepText } from "../timeline/steps/step-text.ts";
 
 /** Finds a text in a conversation, including parts that are not rendered. */
 type Search = (turns: readonly Turn[], query: string, folder: string) => Found[];
@@ -25,7 +24,7 @@ export function createSearch(): Search {
       for (const item of turn.items.peek()) {
         if (item.kind === "answer" || item.kind === "thought") {
           const places = placesOf(comparable(item, item.text.peek()), wanted);
-          found.push(...places.map((_, nth) => ({ turn, item, nth })));
+          for (const nth of places.keys()) found.push({ turn, item, nth });
         } else if (item.kind === "tool" && stepHolds(item, wanted, folder, written)) {
           found.push({ turn, item, nth: 0 });
         }
@@ -61,7 +60,7 @@ const MARKS = /[*`_~]/;
 function prose(markdown: string): string {
   const text = markdown
     .replace(/^ *(?:```|~~~).*$/gm, "")
-    .replace(/\[([^\]\n]*)\]\([^()\s]*\)/g, "$1")
+    .replace(/\[([^[\]\n]*)\]\([^()\s]*\)/g, "$1")
     .replace(/[*`]|~~|(?<![\p{L}\p{N}])_+|_+(?![\p{L}\p{N}])/gu, "");
   return plain(text);
 }
@@ -71,9 +70,8 @@ function stepHolds(item: ToolItem, wanted: string, folder: string, comparable: C
   const result = item.result.peek();
   const { detail } = result ?? {};
   if (!detail) {
-    const args = toolFamily(item.name) === "generic" ? JSON.stringify(item.args, null, 2) : "";
     const output = result?.isLeftOut ? "" : result?.output;
-    return comparable(item, `${args}\n${output ?? ""}`).includes(wanted);
+    return comparable(item, `${argumentsText(item)}\n${output ?? ""}`).includes(wanted);
   }
   // Comparing two files takes long, so the plain texts are checked first.
   if (!comparable(detail, `${detail.before}\n${detail.after}`).includes(wanted)) return false;

@@ -7,7 +7,7 @@ import {
   toolPath,
 } from "../../../../../shared/activity-texts/tool-texts.ts";
 import { asString } from "../../../../../shared/text/json-values.ts";
-import { MAX_TOOL_OUTPUT } from "../../../../../shared/text/output-caps.ts";
+import { MAX_TOOL_OUTPUT, truncate } from "../../../../../shared/text/output-caps.ts";
 import type { ToolItem, ToolResult } from "../../../../store/session/turn.ts";
 import { symbolIcon } from "../../../../ui/icons.tsx";
 import { texts } from "../texts.ts";
@@ -50,6 +50,15 @@ export function stepText(item: ToolItem, state: StepState, folder: string): Step
       return { icon, verb, object: pathIn(folder, toolPath(args)) };
   }
 }
+
+/** Longer arguments are rather data, and drawing them would block the window. Deep ones are long for their indentation. */
+const MOST_ARGUMENTS = 100_000;
+
+/** The arguments of a call of which the line tells only the tool's name; "" for others. */
+export const argumentsText = ({ name, args }: ToolItem): string =>
+  toolFamily(name) === "generic" && Object.keys(args).length > 0
+    ? truncate(JSON.stringify(args, null, 2), MOST_ARGUMENTS)
+    : "";
 
 /** For questions: the first one, with its answer. */
 function ownObject(item: ToolItem, keys: readonly string[]): string {

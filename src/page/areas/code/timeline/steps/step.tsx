@@ -37,7 +37,7 @@ import { drivesWorkflow } from "../delegation/workflow-view.ts";
 import { texts } from "../texts.ts";
 import { opensApp } from "../work.ts";
 import { AnsweredQuestions, questionsOf } from "./answered-questions.tsx";
-import { outcomeText, pathIn, stepText } from "./step-text.ts";
+import { argumentsText, outcomeText, pathIn, stepText } from "./step-text.ts";
 import type { StepState } from "./verbs.ts";
 
 interface StepRowProps {
@@ -234,8 +234,7 @@ function ToolInside({ session, item }: { session: Session; item: ToolItem }) {
   const told = result?.output ?? "";
   const output = readableText(family === "shell" ? settledTerminalText(told) : told);
   const plan = family === "todo" ? planFromTodoOutput(result?.output) : null;
-  const args =
-    family === "generic" && Object.keys(item.args).length > 0 ? JSON.stringify(item.args, null, 2) : "";
+  const args = argumentsText(item);
   if (own) return <Loaded load={own.load} props={{ session, item }} />;
   // Shown as it was at this step; the console shows the present plan.
   if (plan) return <PlanSteps steps={plan} isRunning={false} />;
