@@ -17,12 +17,14 @@ import { carryOver, hostStorage } from "./store/kept/host-storage.ts";
 import { createLayout } from "./store/kept/layout.ts";
 import { createWorkbench, type Workbench, WorkbenchContext } from "./store/workbench.ts";
 import { keepListMarks } from "./text/copied-lists.ts";
+import { drawOnlyDrawable } from "./text/drawable.ts";
 import { showKeyBesideOne } from "./ui/keyboard/chords.ts";
 
 declare const vorq: PageBridgeApi;
 
 // Before anything asynchronous: pushes and intents without a subscriber are lost.
 const host = connectHost(vorq);
+drawOnlyDrawable();
 if (location.hash === "#menubar") showPanel(host);
 else showWorkbench(host);
 

@@ -12,12 +12,6 @@ const OPEN_BLOCKS = 3;
 
 export const NOTHING_READ: Reading = { text: "", blocks: [] };
 
-/** With thousands of accents on one letter, drawing it would take the browser quadratic time. */
-const ENDLESS_ACCENTS = /(\p{M}{10})\p{M}+/gu;
-
-/** The text with the same line ends everywhere, and with no more accents than can be drawn. */
-export const readableText = (text: string) => text.replace(/\r\n?/g, "\n").replace(ENDLESS_ACCENTS, "$1");
-
 /** Reads the whole text. */
 export function readBlocks(text: string): Reading {
   return { text, blocks: lex(text) };

@@ -5,10 +5,11 @@ import { cutText } from "../../shared/text/cut-text.ts";
 import { text } from "../language.ts";
 import { useCopy } from "../ui/copy.ts";
 import { InnerButton } from "../ui/inner-button.tsx";
-import { NOTHING_READ, type Reading, readableText, readBlocks, readOn } from "./blocks.ts";
+import { NOTHING_READ, type Reading, readBlocks, readOn } from "./blocks.ts";
 import { CodeLine, useCodeLines } from "./code.tsx";
 import type { Run } from "./code-lines.ts";
 import { CodeSpan, DocumentLink } from "./document-link.tsx";
+import { drawable } from "./drawable.ts";
 
 interface MarkdownProps {
   text: string;
@@ -22,8 +23,8 @@ export function Markdown({ text: whole, growing = false }: MarkdownProps) {
   const reading = useRef<Reading>(NOTHING_READ);
   // A finished answer is read again as a whole, since links may be defined at its end.
   reading.current = useMemo(() => {
-    const readable = readableText(source);
-    return growing ? readOn(reading.current, readable) : readBlocks(readable);
+    const unified = source.replace(/\r\n?/g, "\n");
+    return growing ? readOn(reading.current, unified) : readBlocks(unified);
   }, [source, growing]);
   return (
     <>
@@ -190,7 +191,10 @@ function drawInline(tokens: readonly Token[]): ComponentChildren {
 function drawGrowing(tokens: readonly Token[]): ComponentChildren {
   const last = tokens.at(-1);
   if (last?.type !== "text" || "tokens" in last) return drawInline(tokens);
-  return [...tokens.slice(0, -1).map(drawSpan), <Words key="last" text={String(drawInlineOf(last))} />];
+  return [
+    ...tokens.slice(0, -1).map(drawSpan),
+    <Words key="last" text={drawable(String(drawInlineOf(last)))} />,
+  ];
 }
 
 /** Only appends new text, so that a selection before it stays. */

@@ -1,7 +1,8 @@
 import type { Token, Tokens } from "marked";
 import { expect, test } from "vitest";
-import { NOTHING_READ, type Reading, readableText, readBlocks, readOn } from "./blocks.ts";
+import { NOTHING_READ, type Reading, readBlocks, readOn } from "./blocks.ts";
 import { changeOf } from "./change.ts";
+import { drawable } from "./drawable.ts";
 import { highlightedLines } from "./highlight.ts";
 import { revealed } from "./revealed.ts";
 
@@ -66,9 +67,14 @@ test("an address without end that many links refer to leads nowhere", () => {
   expect((line as Tokens.Paragraph).tokens[0]).toMatchObject({ type: "link", text: "a", href: "" });
 });
 
-test("a letter keeps its accents, but not thousands", () => {
-  expect(readableText(`e\u0323\u0302u${"\u0301".repeat(5000)}!\r\n`)).toBe(
-    `e\u0323\u0302u${"\u0301".repeat(10)}!\n`,
+test.each([
+  ["accents", "\u0301"],
+  ["accents between invisible signs", "\u0301\u200c"],
+  ["skin tones", "🏽"],
+])("a letter keeps what joins it, but not thousands of %s", (_, joining) => {
+  const [family, vietnamese] = ["👩🏽‍❤️‍💋‍👨🏽", "e\u0323\u0302"];
+  expect(drawable(`${vietnamese}${family}u${joining.repeat(5000)}!`)).toMatch(
+    new RegExp(`^${vietnamese}${family}u.{10}!$`, "u"),
   );
 });
 

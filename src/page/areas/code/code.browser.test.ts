@@ -41,6 +41,16 @@ test("a session begins with the keyboard alone and shows its answer", async () =
   expect(await page.getByRole("textbox", { name: "Mensagem para o agente" }).inputValue()).toBe("");
 });
 
+test("a letter with endless accents is drawn with a few, since all would take the browser minutes", async () => {
+  const page = await openPage(browser, folder, "code/firstTurn");
+  await page.getByRole("textbox", { name: "Mensagem para o agente" }).fill(`Oi u${"\u0301".repeat(100)}`);
+  await page.keyboard.press("Enter");
+  await page
+    .getByText(/^Oi u\u0301{10}$/)
+    .first()
+    .waitFor();
+});
+
 test("Enter takes the name that was typed, not what the list still shows for its first letters", async () => {
   const page = await openPage(browser, folder, "code/firstTurn");
   const field = page.getByRole("textbox", { name: "Mensagem para o agente" });

@@ -18,7 +18,6 @@ import {
   type Turn,
 } from "../../../../store/session/turn.ts";
 import { useWorkbench } from "../../../../store/workbench.ts";
-import { readableText } from "../../../../text/blocks.ts";
 import { changeOf } from "../../../../text/change.ts";
 import { ChangeView } from "../../../../text/change-view.tsx";
 import { Markdown } from "../../../../text/markdown.tsx";
@@ -231,8 +230,7 @@ function ToolInside({ session, item }: { session: Session; item: ToolItem }) {
   const family = toolFamily(item.name);
   const command = hiddenCommand(item);
   const questions = questionsOf(item);
-  const told = result?.output ?? "";
-  const output = readableText(family === "shell" ? settledTerminalText(told) : told);
+  const output = family === "shell" ? settledTerminalText(result?.output ?? "") : result?.output;
   const plan = family === "todo" ? planFromTodoOutput(result?.output) : null;
   const args = argumentsText(item);
   if (own) return <Loaded load={own.load} props={{ session, item }} />;

@@ -1,0 +1,19 @@
+import { options, type VNode } from "preact";
+
+/** Characters that join the letter before them: accents, skin tones, and invisible ones. */
+const JOINING = "[\\p{M}\\p{Emoji_Modifier}\\p{Default_Ignorable_Code_Point}]";
+const ENDLESS_LETTER = new RegExp(`(${JOINING}{10})${JOINING}+`, "gu");
+
+/** The text without endless letters: with thousands of accents on one, drawing it takes the browser minutes. */
+export const drawable = (text: string) => text.replace(ENDLESS_LETTER, "$1");
+
+/** From now on the page draws no text in another form, wherever it comes from. */
+export function drawOnlyDrawable(): void {
+  const before = options.vnode;
+  options.vnode = (node: VNode) => {
+    before?.(node);
+    // A text is a node without a type, with the text in place of the properties.
+    const drawn: { props: unknown } = node;
+    if (typeof drawn.props === "string") drawn.props = drawable(drawn.props);
+  };
+}
