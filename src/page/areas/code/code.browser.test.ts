@@ -622,3 +622,17 @@ test.each(["code/timeline/wordy", "chat/pasted"])(
     await expect.poll(isSeen).toBe(true);
   },
 );
+
+test("what is found in the folded part of a request comes into sight", async () => {
+  const page = await openPage(browser, folder, "code/timeline/wordy");
+  await page.getByRole("heading", { name: "O que mudou" }).nth(3).scrollIntoViewIfNeeded();
+  await page.keyboard.press("Control+f");
+  await page.keyboard.type("Pedido 1, linha 6");
+  const isSeen = () =>
+    page.evaluate(() => {
+      const [place] = (CSS.highlights.get("found-place") ?? []) as Iterable<Range>;
+      const { x = 0, y = 0, height = 0 } = place?.getBoundingClientRect() ?? {};
+      return document.elementFromPoint(x + 5, y + height / 2)?.closest(".request") !== null;
+    });
+  await expect.poll(isSeen).toBe(true);
+});

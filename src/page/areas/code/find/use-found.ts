@@ -46,6 +46,7 @@ export function useFound({ session, scroller, draw }: FoundOptions): void {
       // Turns get their real heights when they become visible, which may move the place out of sight again.
       for (let frame = 0; frame < SETTLES_IN_FRAMES && isCurrent; frame++) {
         const place = mark();
+        if (!found.item) unfoldRequest(found, timeline);
         if (place) bringIntoSight(place, timeline);
         else elementsOf(found, timeline)[0]?.scrollIntoView({ block: "center" });
         await nextFrame();
@@ -72,6 +73,12 @@ function unfold({ turn, item }: Found): void {
     (block) => block.kind === "work" && block.isFolded && item && block.items.includes(item),
   );
   if (isFolded) turn.open.value = true;
+}
+
+/** While its turn is read, a request stays at the top, folded: it is only whole where the turn begins. */
+function unfoldRequest(found: Found, timeline: Element): void {
+  const turn = elementsOf(found, timeline)[0]?.closest(".turn");
+  if (turn && turn.getBoundingClientRect().top < timeline.getBoundingClientRect().top) turn.scrollIntoView();
 }
 
 function openInside({ item }: Found): boolean {

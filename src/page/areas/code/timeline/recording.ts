@@ -76,22 +76,19 @@ export const long = record({
   later: [shellAfter(300, { kind: "intent", intent: { kind: "openSession", sessionId: "s" } })],
 });
 
-/** A short answer to a request of several lines. */
+/** A short and a long answer to requests of several lines. */
 export const wordy = record({
   answers: {
     "sessions/list": listOf("idle"),
     "sessions/timeline": () => ({
-      entries: [
-        [7, "Li as linhas."],
-        [1, ANSWER],
-      ].flatMap(([lines, text], turnIndex) => [
+      entries: ["Li as linhas.", ANSWER].flatMap((answer, turnIndex) => [
         {
           kind: "user",
-          text: "Uma linha\n".repeat(Number(lines)).trim(),
+          text: Array.from({ length: 7 }, (_, line) => `Pedido ${turnIndex}, linha ${line}`).join("\n"),
           partId: `u${turnIndex}`,
           turnIndex,
         },
-        { kind: "assistant", text: String(text), partId: `a${turnIndex}` },
+        { kind: "assistant", text: answer, partId: `a${turnIndex}` },
       ]),
     }),
   },
