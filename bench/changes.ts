@@ -69,6 +69,8 @@ async function inRepository(measure: (root: string) => Promise<number>): Promise
     git(root, "init", "--quiet", "--initial-branch=main");
     git(root, "config", "user.name", "Ana");
     git(root, "config", "user.email", "ana@example.test");
+    // Else git tidies up in the background, also while the folder is removed.
+    git(root, "config", "gc.auto", "0");
     for (let index = 0; index < FILES; index++) {
       if (index % 100 === 0) mkdirSync(join(root, `folder-${index / 100}`));
       writeFileSync(join(root, fileName(index)), `file ${index}\n`);
