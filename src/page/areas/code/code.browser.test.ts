@@ -636,3 +636,12 @@ test("what is found in the folded part of a request comes into sight", async () 
     });
   await expect.poll(isSeen).toBe(true);
 });
+
+test("a marked request is gone to at its beginning, not where its answer ends", async () => {
+  const page = await openPage(browser, folder, "code/timeline/wordy");
+  await page.getByRole("heading", { name: "O que mudou" }).last().waitFor();
+  await page.getByRole("button", { name: "Mais", exact: true }).click();
+  const turn = page.locator('[data-turn="1"]');
+  const top = async () => (await turn.boundingBox())?.y;
+  await expect.poll(top).toBe((await page.getByRole("region", { name: "Conversa" }).boundingBox())?.y);
+});

@@ -76,9 +76,10 @@ export const long = record({
   later: [shellAfter(300, { kind: "intent", intent: { kind: "openSession", sessionId: "s" } })],
 });
 
-/** A short and a long answer to requests of several lines. */
+/** A short and a long answer to requests of several lines. In the session's menu, the person goes to the second one. */
 export const wordy = record({
   answers: {
+    "app/menu/show": { id: "mark 1" },
     "sessions/list": listOf("idle"),
     "sessions/timeline": () => ({
       entries: ["Li as linhas.", ANSWER].flatMap((answer, turnIndex) => [

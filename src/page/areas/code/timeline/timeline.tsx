@@ -59,11 +59,13 @@ export function Timeline({ session, target }: TimelineProps) {
     const turn = session.turns.peek().find(({ request }) => request?.turnIndex === turnIndex);
     if (turn) draw(turn);
     target.value = null;
-    const strip = () =>
-      scroller.current?.querySelector<HTMLElement>(`[data-turn="${turnIndex}"] [data-stop]`);
-    goTo(strip);
+    // Not to the request itself, which moves along with the reader to the end of its turn.
+    const drawnTurn = () => scroller.current?.querySelector<HTMLElement>(`[data-turn="${turnIndex}"]`);
+    goTo(drawnTurn);
     // In the next frame, when the turn has been rendered.
-    requestAnimationFrame(() => strip()?.focus({ preventScroll: true }));
+    requestAnimationFrame(() =>
+      drawnTurn()?.querySelector<HTMLElement>("[data-stop]")?.focus({ preventScroll: true }),
+    );
   });
 
   return (
