@@ -4,8 +4,11 @@ import { options, type VNode } from "preact";
 const JOINING = "[\\p{M}\\p{Emoji_Modifier}\\p{Default_Ignorable_Code_Point}]";
 const ENDLESS_LETTER = new RegExp(`(${JOINING}{10})${JOINING}+`, "gu");
 
+/** In characters. Shorter texts are drawn quickly, whatever they contain. */
+const SHORT = 1000;
+
 /** The text without endless letters: with thousands of accents on one, drawing it takes the browser minutes. */
-export const drawable = (text: string) => text.replace(ENDLESS_LETTER, "$1");
+export const drawable = (text: string) => (text.length < SHORT ? text : text.replace(ENDLESS_LETTER, "$1"));
 
 /** From now on the page draws no text in another form, wherever it comes from. */
 export function drawOnlyDrawable(): void {

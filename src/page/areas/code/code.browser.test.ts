@@ -41,16 +41,6 @@ test("a session begins with the keyboard alone and shows its answer", async () =
   expect(await page.getByRole("textbox", { name: "Mensagem para o agente" }).inputValue()).toBe("");
 });
 
-test("a letter with endless accents is drawn with a few, since all would take the browser minutes", async () => {
-  const page = await openPage(browser, folder, "code/firstTurn");
-  await page.getByRole("textbox", { name: "Mensagem para o agente" }).fill(`Oi u${"\u0301".repeat(100)}`);
-  await page.keyboard.press("Enter");
-  await page
-    .getByText(/^Oi u\u0301{10}$/)
-    .first()
-    .waitFor();
-});
-
 test("Enter takes the name that was typed, not what the list still shows for its first letters", async () => {
   const page = await openPage(browser, folder, "code/firstTurn");
   const field = page.getByRole("textbox", { name: "Mensagem para o agente" });
@@ -622,6 +612,15 @@ test.each(["code/timeline/wordy", "chat/pasted"])(
     await expect.poll(isSeen).toBe(true);
   },
 );
+
+test("a letter is drawn with few accents, wherever it comes from, since thousands would freeze the window", async () => {
+  const page = await openPage(browser, folder, "code/timeline/accented");
+  const conversation = page.getByRole("region", { name: "Conversa" });
+  const accents = async () =>
+    (await conversation.textContent())?.match(/\p{M}+/gu)?.map(({ length }) => length);
+  // In the request, twice for the command, in its output, the edit and the answer.
+  await expect.poll(accents).toEqual(Array(6).fill(10));
+});
 
 test("what is found in the folded part of a request comes into sight", async () => {
   const page = await openPage(browser, folder, "code/timeline/wordy");

@@ -96,6 +96,36 @@ export const wordy = record({
   later: [shellAfter(300, { kind: "intent", intent: { kind: "openSession", sessionId: "s" } })],
 });
 
+const ACCENTED = `a${"\u0301".repeat(2000)}`;
+
+/** A request, a command with its output, an edit and an answer, each with thousands of accents on one letter. */
+export const accented = record({
+  settings: { toolsExpandedByDefault: true },
+  answers: {
+    "sessions/list": listOf("idle"),
+    "sessions/timeline": () => ({
+      entries: [
+        { kind: "user", text: ACCENTED, partId: "u", turnIndex: 0 },
+        {
+          kind: "tool",
+          partId: "c",
+          tool: { callId: "c", name: "bash", args: { command: ACCENTED }, output: ACCENTED },
+        },
+        {
+          kind: "tool",
+          partId: "e",
+          tool: {
+            ...{ callId: "e", name: "edit", args: { path: "a.txt" }, output: "" },
+            detail: { before: "a", after: ACCENTED },
+          },
+        },
+        { kind: "assistant", text: ACCENTED, partId: "a" },
+      ],
+    }),
+  },
+  later: [shellAfter(300, { kind: "intent", intent: { kind: "openSession", sessionId: "s" } })],
+});
+
 /** A session whose host sends the outputs of its steps once the page's `sendOutputs` is called. */
 export const late = record({
   answers: {
