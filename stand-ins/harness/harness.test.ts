@@ -229,7 +229,7 @@ test("a server that a command left running outlives the harness, but not the wor
 });
 
 test.runIf(spawnSync("ss").status === 0)(
-  "when the workbench ends, a server can still save, and an editor's window stays",
+  "when the workbench ends, a server can still save; an editor's window and what began with nohup stay",
   async () => {
     const workbench = ["sh", "-c", '"$@"; exec sleep 60', "workbench"];
     const { harness } = await practising({ launcher: workbench });
@@ -240,6 +240,9 @@ test.runIf(spawnSync("ss").status === 0)(
     const editor = Number(readFileSync(file("editor"), "utf8"));
     cleanUps.push(async () => process.kill(editor) && screen.close());
     await isShown;
+    // Ends when the test removes the folder.
+    const training = "nohup sh -c 'while [ -e steps ]; do echo x; sleep 0.05; done' > steps &";
+    await prompt(harness, `run \`${training}\``);
     const server =
       "(trap 'sleep 0.2; echo all > saved; exit' TERM; echo > ready; while :; do sleep 0.05; done) &";
     await prompt(harness, `run \`${server}\``);
@@ -247,6 +250,9 @@ test.runIf(spawnSync("ss").status === 0)(
     harness.child.kill("SIGKILL");
     await expect.poll(() => existsSync(file("saved")), { timeout: 10_000 }).toBe(true);
     expect(process.kill(editor, 0)).toBe(true);
+    const steps = () => statSync(file("steps")).size;
+    const before = steps();
+    await expect.poll(steps, { timeout: 10_000 }).toBeGreaterThan(before);
   },
 );
 

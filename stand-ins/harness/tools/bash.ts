@@ -244,8 +244,9 @@ function hasWindow(group: number): boolean {
 /**
  * Remembers process groups. Once its input closes, however this process ends, it ends the commands that still run. What
  * finished commands have left running ends with the workbench, whose process id is its argument. Each has time to save
- * what it holds, and those with a window stay. One that has ended is forgotten with the next command, since the system
- * gives its number to other programs.
+ * what it holds. Those with a window stay, and so do long calculations that were started with "nohup", which has programs
+ * ignore the end of their terminal (SIGHUP). One that has ended is forgotten with the next command, since the system gives
+ * its number to other programs.
  */
 const GUARD = `${WINDOWLESS}
 running=" "
@@ -270,12 +271,17 @@ end() {
   done
   for group in $groups; do tell KILL "$group"; done
 }
+unprotected() {
+  for group; do
+    grep -qs '^SigIgn:.*[13579bdf]$' $(pgrep -g "$group" | sed 's|.*|/proc/&/status|') || echo "$group"
+  done
+}
 end $running
 while [ "$left" ] && kill -s 0 "$1" 2>/dev/null; do
   sleep 1
   left=$(living $left)
 done
-end $left
+end $(unprotected $left)
 `;
 
 /**
