@@ -1,4 +1,4 @@
-import { chmodSync, lstatSync, rmdirSync } from "node:fs";
+import { chmodSync, chownSync, lstatSync, rmdirSync, type Stats } from "node:fs";
 import { readdir } from "node:fs/promises";
 import { join } from "node:path";
 import { errorMessage } from "../../../shared/text/error-message.ts";
@@ -119,6 +119,7 @@ async function unpackedFiles(repoRoot: string, commit: string) {
   const prepared = (path: string) => {
     const [file, now] = [snapshot.placeOf(path), standingAt(repoRoot, path)];
     if (!entryAt(file)?.isFile()) return file;
+    if (now?.isFile()) handOver(file, now);
     const rights = now?.isFile() ? now.mode & 0o777 : 0o777;
     if (!snapshot.keepsModes && now?.isFile()) chmodSync(file, rights);
     // Git writes every file with the usual rights, but nobody gets to read one who can't now.
@@ -127,6 +128,16 @@ async function unpackedFiles(repoRoot: string, commit: string) {
     return file;
   };
   return { ...snapshot, prepared };
+}
+
+/** Gives the file the owner and the group of another, as far as the system lets us. */
+function handOver(file: string, { uid, gid }: Stats): void {
+  try {
+    // Only an administrator can give files away.
+    chownSync(file, process.getuid?.() === 0 ? uid : lstatSync(file).uid, gid);
+  } catch {
+    // We don't belong to that group.
+  }
 }
 
 async function removeEmptyFolders(folder: string): Promise<void> {

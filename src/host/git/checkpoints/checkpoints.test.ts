@@ -2,6 +2,7 @@ import { execFileSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import {
   chmodSync,
+  chownSync,
   closeSync,
   existsSync,
   lstatSync,
@@ -209,6 +210,15 @@ test.skipIf(process.platform === "win32")("a private file comes back as one", as
     const modes = names.map((name) => lstatSync(join(root, name)).mode & 0o077);
     expect(modes).toEqual([0, 0, 0, 0o040, 0o044]);
   }
+});
+
+test.runIf(process.getuid?.() === 0)("a file still belongs to the service that reads it", async () => {
+  const root = temporaryRepository({ key: "1" });
+  chmodSync(join(root, "key"), 0o640);
+  chownSync(join(root, "key"), 33, 42);
+  await undo(root, () => writeFiles(root, { key: "2" }));
+  const { uid, gid, mode } = lstatSync(join(root, "key"));
+  expect([read(root, "key"), uid, gid, mode & 0o777]).toEqual(["1", 33, 42, 0o640]);
 });
 
 test("new links go, wherever they lead", async () => {
