@@ -27,6 +27,7 @@ import { commitAll, git, limitThatRunsOut, temporaryRepository, writeFiles } fro
 import { captureCheckpoint, dropCheckpoints, prepareCheckpoint } from "./checkpoint-capture.ts";
 import { applyRestore } from "./checkpoint-restore.ts";
 import { changedBetween, presentTree } from "./compare-snapshots.ts";
+import { MAX_NEW_BYTES, SMALL_BYTES } from "./new-files.ts";
 import { MAX_COPIED_BYTES } from "./own-bytes.ts";
 import { planRestore } from "./restore-plan.ts";
 import { read, undo } from "./undone-turn.fixture.ts";
@@ -541,6 +542,32 @@ test("a capture that fails says at which step; a folder without repository says 
   } finally {
     setLogSink();
   }
+});
+
+test("a large file that something writes again and again is not copied without end", async () => {
+  const root = temporaryRepository({ a: "1" });
+  const train = (step: number) => writeFiles(root, { model: `${step}`.repeat(SMALL_BYTES) });
+  const heldAfter = async (step: number) => {
+    train(step);
+    const { commit = "" } = (await captureCheckpoint(root, "session", "0")) ?? {};
+    return git(root, "ls-tree", "--name-only", commit);
+  };
+  for (const step of [1, 2]) expect(await heldAfter(step)).toBe("a\nmodel");
+  const notes = JSON.parse(read(root, ".git/vorq-checkpoint.json"));
+  expect(notes.copied).toEqual({ model: SMALL_BYTES });
+  // As if it had gone on for a while.
+  notes.copied.model = MAX_NEW_BYTES;
+  writeFiles(root, { ".git/vorq-checkpoint.json": JSON.stringify(notes) });
+  expect(await heldAfter(3)).toBe("a");
+  const { plan } = await undo(root, () => {
+    writeFiles(root, { a: "2" });
+    train(4);
+  });
+  expect(plan).toMatchObject({ restored: ["a"], deleted: [], leftOut: ["model"] });
+  expect(read(root, "model")[0]).toBe("4");
+  writeFiles(root, { b: "" });
+  git(root, "add", "b");
+  expect(await heldAfter(5)).toBe("a\nb");
 });
 
 test("files that git can't take, and untracked ones that are too large, cost the others nothing", async () => {

@@ -63,6 +63,21 @@ export const smallestIn = (leftOut: ReadonlySet<string>, sizes: ReadonlyMap<stri
     .slice(0, MAX_SMALLEST)
     .map(([path]) => path);
 
+/**
+ * The files of which snapshots have copied too much: a training run or a database writes them again between any two.
+ * `copied` has the bytes that were copied of each.
+ */
+export function copiedTooOften(copied: ReadonlyMap<string, number>): string[] {
+  let excess = [...copied.values()].reduce((sum, bytes) => sum + bytes, -MAX_NEW_BYTES);
+  const most = [...copied].sort(([, one], [, other]) => other - one);
+  const end = most.findIndex(([, bytes]) => {
+    const isEnough = excess <= 0;
+    excess -= bytes;
+    return isEnough;
+  });
+  return most.slice(0, end < 0 ? most.length : end).map(([path]) => path);
+}
+
 export const isFolderName = (place: string) => place.endsWith("/");
 
 /** Whether the file, or a folder above it, is one of those that are left out. */

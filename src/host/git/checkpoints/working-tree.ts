@@ -17,6 +17,7 @@ import { addAll, refusedFiles } from "./add-files.ts";
 import { keepNumbers } from "./file-numbers.ts";
 import { objectFile, writeCommit } from "./loose-objects.ts";
 import {
+  copiedTooOften,
   isFolderName,
   isLeftOut,
   MAX_NEW_BYTES,
@@ -167,6 +168,8 @@ interface Kept {
   folders: string[];
   /** The person's files with rules for all repositories. */
   rules: string[];
+  /** How many bytes have been copied of each file that git doesn't know, if it is not small. */
+  copied: ReadonlyMap<string, number>;
 }
 
 const keptIndex = ({ gitDir }: RepositoryFolders) => join(gitDir, "vorq-checkpoint.kept");
@@ -203,6 +206,7 @@ async function takeKept(
   if (!listed.ok) return null;
   const changed = new Set<string>();
   const created = new Map<string, number>();
+  const sizes = new Map<string, number>();
   const leftOut = new Set(kept.leftOut);
   const ownersOnly = new Set(kept.ownersOnly);
   const folders = new Set(kept.folders);
@@ -222,8 +226,17 @@ async function takeKept(
     ownersOnly.delete(path);
     if (isForOwnerOnly(stats)) ownersOnly.add(path);
     if (line.startsWith("?")) created.set(path, size);
+    if (size >= SMALL_BYTES) sizes.set(path, size);
   }
   const heavy = new Set(tooHeavy(created, newFilesLimit(repository)));
+  const copied = new Map(kept.copied);
+  for (const path of await unknownToGit(repository, git, [...sizes.keys()])) {
+    if (!isLeftOut(path, heavy)) copied.set(path, (copied.get(path) ?? 0) + (sizes.get(path) ?? 0));
+  }
+  const restless = copiedTooOften(copied).filter((path) => changed.has(path));
+  for (const path of restless) heavy.add(path);
+  if (restless.length > 0 && !(await takeOut(repository, git, restless))) return null;
+  for (const path of restless) changed.delete(path);
   for (const path of created.keys()) {
     if (isLeftOut(path, heavy)) changed.delete(path);
     else for (const folder of foldersAbove(path)) folders.add(folder);
@@ -246,9 +259,27 @@ async function takeKept(
     ownersOnly: [...ownersOnly],
     folders: [...folders],
     ownBytes,
-    ...(last && { changed: { since: last.commit, paths: [...changed], created: [...created.keys()] } }),
+    copied,
+    // What was taken out differs too.
+    ...(last &&
+      restless.length === 0 && {
+        changed: { since: last.commit, paths: [...changed], created: [...created.keys()] },
+      }),
     ...(isSame && { last }),
   };
+}
+
+/** Those of the files that are not in the person's own index. */
+async function unknownToGit(
+  { gitDir }: RepositoryFolders,
+  git: IndexedGit,
+  paths: readonly string[],
+): Promise<string[]> {
+  if (paths.length === 0) return [];
+  const environment = { GIT_INDEX_FILE: join(gitDir, "index") };
+  const listed = await git(["--literal-pathspecs", "ls-files", "-z", "--", ...paths], { environment });
+  const known = new Set(listed.stdout.split("\0"));
+  return paths.filter((path) => !known.has(path));
 }
 
 async function beginAnew(
@@ -299,6 +330,7 @@ async function beginAnew(
     ...{ ownersOnly, folders: [...folders], ownBytes, convertedTexts },
     storedWith: [`core.autocrlf=${conversion}`, `core.eol=${ending}`, ...filtersOff],
     rules: [settings.get("core.excludesfile") ?? [], attributes].flat(),
+    copied: copiedSoFar(repository),
   };
 }
 
@@ -353,6 +385,7 @@ async function prepareIndex(
   const args = ["ls-files", "--others", "--cached", "-v", "--exclude-standard", "-z"];
   const listed = await git([...args, ...passingOver(passedOver)], { truncateStdout: true });
   const large = new Set(passedOver);
+  const restless = new Set(copiedTooOften(copiedSoFar(repository)));
   const sizes = new Map<string, number>();
   const ownersOnly: string[] = [];
   const marked: string[] = [];
@@ -365,8 +398,9 @@ async function prepareIndex(
     hasRules ||= path.endsWith(".gitattributes");
     if (line.startsWith("? ")) {
       const stats = statsOf(join(root, path));
-      if (sizeOf(stats) > MAX_COPIED_BYTES) large.add(path);
-      else sizes.set(path, sizeOf(stats));
+      const size = sizeOf(stats);
+      if (size > MAX_COPIED_BYTES || (size >= SMALL_BYTES && restless.has(path))) large.add(path);
+      else sizes.set(path, size);
       if (isForOwnerOnly(stats)) ownersOnly.push(path);
     } else if (/^[a-zS] /.test(line) && (!isSparse || existsSync(join(root, path)))) marked.push(path);
   }
@@ -398,6 +432,9 @@ function heavyPlaces(repository: RepositoryFolders, sizes: ReadonlyMap<string, n
   return [...before, ...tooHeavy(others, limit)];
 }
 
+const copiedSoFar = (repository: RepositoryFolders) =>
+  readNotes(keptNotes(repository))?.kept.copied ?? new Map<string, number>();
+
 /** 0 when it is not a file or no longer exists. */
 const sizeOf = (stats: BigIntStats | undefined) => (stats?.isFile() ? Number(stats.size) : 0);
 
@@ -419,7 +456,11 @@ async function keep(repository: RepositoryFolders, index: string, kept: Kept): P
   if (kept.leftOut.filter(isFolderName).some(isRepository)) return;
   try {
     // Replaced, not written to: a repository may come with a link in this place that leads to any file.
-    const notes = JSON.stringify({ stamp: await stampOf(repository, index, kept), ...kept });
+    const notes = JSON.stringify({
+      stamp: await stampOf(repository, index, kept),
+      ...kept,
+      copied: Object.fromEntries(kept.copied),
+    });
     writePrivateFile(keptNotes(repository), notes, `${index}.lock`);
     await rename(index, keptIndex(repository));
   } catch (error) {
@@ -442,9 +483,11 @@ function readNotes(file: string): { stamp: string; kept: Kept } | undefined {
     const isName = (value: unknown): value is string => /^[0-9a-f]{40,64}$/.test(str(value));
     const last = isName(tree) && isName(commit) ? { last: { tree, commit } } : {};
     const convertedTexts = notes.convertedTexts === true;
+    const counted = Object.entries(asRecord(notes.copied) ?? {});
+    const copied = new Map(counted.map(([path, bytes]) => [path, Number(bytes) || 0]));
     return {
       stamp,
-      kept: { leftOut, ownersOnly, folders, rules, ownBytes, storedWith, convertedTexts, ...last },
+      kept: { leftOut, ownersOnly, folders, rules, ownBytes, storedWith, convertedTexts, copied, ...last },
     };
   } catch {
     return undefined;
