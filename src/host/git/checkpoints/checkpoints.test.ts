@@ -554,9 +554,9 @@ test("a large file that something writes again and again is not copied without e
   };
   for (const step of [1, 2]) expect(await heldAfter(step)).toBe("a\nmodel");
   const notes = JSON.parse(read(root, ".git/vorq-checkpoint.json"));
-  expect(notes.copied).toEqual({ model: SMALL_BYTES });
+  expect(notes.copied.bytes).toEqual({ model: SMALL_BYTES });
   // As if it had gone on for a while.
-  notes.copied.model = MAX_NEW_BYTES;
+  notes.copied.bytes.model = MAX_NEW_BYTES;
   writeFiles(root, { ".git/vorq-checkpoint.json": JSON.stringify(notes) });
   expect(await heldAfter(3)).toBe("a");
   const { plan } = await undo(root, () => {
@@ -568,6 +568,9 @@ test("a large file that something writes again and again is not copied without e
   writeFiles(root, { b: "" });
   git(root, "add", "b");
   expect(await heldAfter(5)).toBe("a\nb");
+  const hourLater = vi.spyOn(Date, "now").mockReturnValue(Date.now() + 3_600_000);
+  expect(await heldAfter(6)).toBe("a\nb\nmodel");
+  hourLater.mockRestore();
 });
 
 test("files that git can't take, and untracked ones that are too large, cost the others nothing", async () => {

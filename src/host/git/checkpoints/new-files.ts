@@ -63,13 +63,25 @@ export const smallestIn = (leftOut: ReadonlySet<string>, sizes: ReadonlyMap<stri
     .slice(0, MAX_SMALLEST)
     .map(([path]) => path);
 
+/** How many bytes snapshots have copied of each file. */
+export interface Copied {
+  since: number;
+  bytes: ReadonlyMap<string, number>;
+}
+
+/** What was copied longer ago no longer counts: the file may be a document that was often saved. */
+const COUNTED_MS = 60 * 60 * 1000;
+
+/** The same object while it counts, else a new one. */
+export const stillCounted = (copied?: Copied): Copied =>
+  copied && Date.now() - copied.since < COUNTED_MS ? copied : { since: Date.now(), bytes: new Map() };
+
 /**
  * The files of which snapshots have copied too much: a training run or a database writes them again between any two.
- * `copied` has the bytes that were copied of each.
  */
-export function copiedTooOften(copied: ReadonlyMap<string, number>): string[] {
-  let excess = [...copied.values()].reduce((sum, bytes) => sum + bytes, -MAX_NEW_BYTES);
-  const most = [...copied].sort(([, one], [, other]) => other - one);
+export function copiedTooOften(copied: Copied): string[] {
+  let excess = [...copied.bytes.values()].reduce((sum, bytes) => sum + bytes, -MAX_NEW_BYTES);
+  const most = [...copied.bytes].sort(([, one], [, other]) => other - one);
   const end = most.findIndex(([, bytes]) => {
     const isEnough = excess <= 0;
     excess -= bytes;

@@ -17,6 +17,7 @@ import { addAll, refusedFiles } from "./add-files.ts";
 import { keepNumbers } from "./file-numbers.ts";
 import { objectFile, writeCommit } from "./loose-objects.ts";
 import {
+  type Copied,
   copiedTooOften,
   isFolderName,
   isLeftOut,
@@ -24,6 +25,7 @@ import {
   passingOver,
   SMALL_BYTES,
   smallestIn,
+  stillCounted,
   tooHeavy,
 } from "./new-files.ts";
 import { convertibleFiles, type IndexedGit, MAX_COPIED_BYTES, storeOwnBytes, takeOut } from "./own-bytes.ts";
@@ -168,8 +170,8 @@ interface Kept {
   folders: string[];
   /** The person's files with rules for all repositories. */
   rules: string[];
-  /** How many bytes have been copied of each file that git doesn't know, if it is not small. */
-  copied: ReadonlyMap<string, number>;
+  /** Counts files that git doesn't know, and that are not small. */
+  copied: Copied;
 }
 
 const keptIndex = ({ gitDir }: RepositoryFolders) => join(gitDir, "vorq-checkpoint.kept");
@@ -201,6 +203,9 @@ async function takeKept(
   }
   if (notes.stamp !== (await stampOf(repository, index, notes.kept))) return null;
   const { last, ...kept } = notes.kept;
+  const counted = stillCounted(kept.copied);
+  // What was left out gets another chance.
+  if (counted !== kept.copied && copiedTooOften(kept.copied).length > 0) return null;
   const args = ["ls-files", "--others", "--modified", "--deleted", "--exclude-standard", "-t", "-z"];
   const listed = await git([...args, ...passingOver(kept.leftOut)]);
   if (!listed.ok) return null;
@@ -229,10 +234,11 @@ async function takeKept(
     if (size >= SMALL_BYTES) sizes.set(path, size);
   }
   const heavy = new Set(tooHeavy(created, newFilesLimit(repository)));
-  const copied = new Map(kept.copied);
+  const bytes = new Map(counted.bytes);
   for (const path of await unknownToGit(repository, git, [...sizes.keys()])) {
-    if (!isLeftOut(path, heavy)) copied.set(path, (copied.get(path) ?? 0) + (sizes.get(path) ?? 0));
+    if (!isLeftOut(path, heavy)) bytes.set(path, (bytes.get(path) ?? 0) + (sizes.get(path) ?? 0));
   }
+  const copied = { ...counted, bytes };
   const restless = copiedTooOften(copied).filter((path) => changed.has(path));
   for (const path of restless) heavy.add(path);
   if (restless.length > 0 && !(await takeOut(repository, git, restless))) return null;
@@ -433,7 +439,7 @@ function heavyPlaces(repository: RepositoryFolders, sizes: ReadonlyMap<string, n
 }
 
 const copiedSoFar = (repository: RepositoryFolders) =>
-  readNotes(keptNotes(repository))?.kept.copied ?? new Map<string, number>();
+  stillCounted(readNotes(keptNotes(repository))?.kept.copied);
 
 /** 0 when it is not a file or no longer exists. */
 const sizeOf = (stats: BigIntStats | undefined) => (stats?.isFile() ? Number(stats.size) : 0);
@@ -459,7 +465,7 @@ async function keep(repository: RepositoryFolders, index: string, kept: Kept): P
     const notes = JSON.stringify({
       stamp: await stampOf(repository, index, kept),
       ...kept,
-      copied: Object.fromEntries(kept.copied),
+      copied: { since: kept.copied.since, bytes: Object.fromEntries(kept.copied.bytes) },
     });
     writePrivateFile(keptNotes(repository), notes, `${index}.lock`);
     await rename(index, keptIndex(repository));
@@ -483,8 +489,12 @@ function readNotes(file: string): { stamp: string; kept: Kept } | undefined {
     const isName = (value: unknown): value is string => /^[0-9a-f]{40,64}$/.test(str(value));
     const last = isName(tree) && isName(commit) ? { last: { tree, commit } } : {};
     const convertedTexts = notes.convertedTexts === true;
-    const counted = Object.entries(asRecord(notes.copied) ?? {});
-    const copied = new Map(counted.map(([path, bytes]) => [path, Number(bytes) || 0]));
+    const { since, bytes } = asRecord(notes.copied) ?? {};
+    const counted = Object.entries(asRecord(bytes) ?? {});
+    const copied = {
+      since: Number(since) || 0,
+      bytes: new Map(counted.map(([path, size]) => [path, Number(size) || 0])),
+    };
     return {
       stamp,
       kept: { leftOut, ownersOnly, folders, rules, ownBytes, storedWith, convertedTexts, copied, ...last },
