@@ -41,6 +41,18 @@ test("a session begins with the keyboard alone and shows its answer", async () =
   expect(await page.getByRole("textbox", { name: "Mensagem para o agente" }).inputValue()).toBe("");
 });
 
+test("what is pasted after choosing a project stands in the request", async () => {
+  const page = await openPage(browser, folder, "code/firstTurn");
+  const field = page.getByRole("textbox", { name: "Mensagem para o agente" });
+  await field.fill("Corrija o menu");
+  await field.press("Control+a");
+  await field.press("Control+x");
+  expect(await field.inputValue()).toBe("");
+  await page.locator("label.place", { hasText: "loja-web" }).click();
+  await page.keyboard.press("Control+v");
+  await expect.poll(() => field.inputValue()).toBe("Corrija o menu");
+});
+
 test("Enter takes the name that was typed, not what the list still shows for its first letters", async () => {
   const page = await openPage(browser, folder, "code/firstTurn");
   const field = page.getByRole("textbox", { name: "Mensagem para o agente" });

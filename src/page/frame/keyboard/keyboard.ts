@@ -14,6 +14,7 @@ const FIXED: readonly [chord: string, intent: ShellIntent][] = [
   ["CmdOrCtrl+F", { kind: "find" }],
 ];
 const STOP = "CmdOrCtrl+.";
+const PASTE = "CmdOrCtrl+V";
 
 /** Carries out key combinations; the menus only show them. */
 export function listenToKeys(workbench: Workbench): void {
@@ -44,21 +45,23 @@ export function listenToKeys(workbench: Workbench): void {
     }
     const intent = intentOf(event, workbench, onMac);
     if (intent && workbench.carryOut(intent)) event.preventDefault();
-    // Text typed after reading or copying something is meant for the agent.
-    if (!intent && isTyping(event)) focusConsole();
+    // What is typed or pasted after reading or copying something is meant for the agent.
+    if (!intent && isWriting(event, onMac)) focusConsole();
   });
 }
 
-/** Typed letters go to the console unless one of these elements has the focus. */
+/** Letters and pasted content go to the console unless one of these elements has the focus. */
 const TEXT_FIELD = "input:not([type=radio], [type=checkbox]), textarea";
-const WANTS_LETTERS = `${TEXT_FIELD}, [popover], dialog`;
+const WANTS_TEXT = `${TEXT_FIELD}, [popover], dialog`;
 
 /** A form that was opened has a button to cancel it; single fields that are always there don't. */
 const OPENED_FORM = "main form button[type=button]";
 
-function isTyping({ key, ctrlKey, metaKey, altKey, target }: KeyboardEvent): boolean {
-  if (key.length !== 1 || key === " " || ctrlKey || metaKey || altKey) return false;
-  return target instanceof HTMLElement && !target.closest(WANTS_LETTERS);
+function isWriting(event: KeyboardEvent, onMac: boolean): boolean {
+  const { key, ctrlKey, metaKey, altKey, target } = event;
+  const isLetter = key.length === 1 && key !== " " && !ctrlKey && !metaKey && !altKey;
+  if (!isLetter && !isChord(event, PASTE, onMac)) return false;
+  return target instanceof HTMLElement && !target.closest(WANTS_TEXT);
 }
 
 const isFillingIn = ({ target }: KeyboardEvent) =>
