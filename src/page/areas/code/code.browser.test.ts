@@ -218,6 +218,24 @@ test("an earlier request that is written anew stays so elsewhere and after a rel
   expect(await field.count()).toBe(0);
 });
 
+test("the form for an earlier request is in sight although the end of the conversation was", async () => {
+  const page = await openPage(browser, folder, "code/running", { height: 500 });
+  const timeline = page.getByRole("region", { name: "Conversa" });
+  const strip = page.locator(".request").first();
+  await page
+    .getByRole("navigation")
+    .getByRole("button", { name: /Testes da fila/ })
+    .click();
+  await strip.hover();
+  await strip.getByRole("button", { name: "Editar o pedido" }).click();
+  const field = page.getByRole("textbox", { name: "Editar o pedido" });
+  await field.waitFor();
+  // The conversation scrolls a moment later, if it does.
+  await page.waitForTimeout(200);
+  const top = async (place: typeof field) => (await place.boundingBox())?.y ?? Number.NaN;
+  expect(await top(field)).toBeGreaterThanOrEqual(await top(timeline));
+});
+
 test("who wants the files taken back with an edited request is told before it is sent that they can't be", async () => {
   const page = await openPage(browser, folder, "code/running");
   await page

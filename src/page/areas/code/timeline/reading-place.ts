@@ -94,7 +94,8 @@ function createReadingPlace(
         atEnd.value = leftBelow(box) < AT_END;
         return;
       }
-      if (atEnd.peek()) box.scrollTop = box.scrollHeight;
+      // While the person writes a request anew, the form stays where it is.
+      if (atEnd.peek() && !box.querySelector("form:focus-within")) box.scrollTop = box.scrollHeight;
       // The whole conversation is visible, so its end is too.
       else if (box.scrollHeight <= box.clientHeight) atEnd.value = true;
     });
