@@ -354,6 +354,11 @@ test("a second approval is told to a screen reader too, though it is for the sam
   }
 });
 
+test("a session that needs the person names its project", async () => {
+  const page = await openPage(browser, folder, "code/running");
+  await page.getByRole("navigation").getByText("bancada · Aguardando sua aprovação").waitFor();
+});
+
 test("a session is found without accents and filed away from its menu", async () => {
   const page = await openPage(browser, folder, "code/firstTurn");
   await page.getByRole("button", { name: "Buscar e agir" }).click();

@@ -11,6 +11,12 @@ interface Project {
   sessions: readonly SessionMeta[];
 }
 
+/** The folder of a session's project, or "" without one. */
+export const projectFolder = (
+  { cwd, copyOf }: Pick<SessionMeta, "cwd" | "copyOf">,
+  projectOf: (folder: string) => string,
+) => (isProjectless(cwd) ? "" : projectOf(copyOf ?? cwd));
+
 /** The sessions by project. The most recently used project is first, and pinned sessions come first in each. */
 export function projectsOf(
   sessions: readonly SessionMeta[],
@@ -18,7 +24,7 @@ export function projectsOf(
 ): Project[] {
   const byFolder = new Map<string, SessionMeta[]>();
   for (const meta of sessions.toSorted((a, b) => b.updatedAt - a.updatedAt)) {
-    const folder = isProjectless(meta.cwd) ? "" : projectOf(meta.copyOf ?? meta.cwd);
+    const folder = projectFolder(meta, projectOf);
     const group = byFolder.get(folder);
     if (group) group.push(meta);
     else byFolder.set(folder, [meta]);

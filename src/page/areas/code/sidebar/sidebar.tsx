@@ -22,7 +22,7 @@ import { agoText, elapsedText } from "../../../words/times.ts";
 import { DeleteDialog, renameSession, showSessionMenu } from "../session-menu.tsx";
 import { MARKS } from "../session-state.ts";
 import { texts } from "../texts.ts";
-import { isNow, projectsOf } from "./groups.ts";
+import { isNow, projectFolder, projectsOf } from "./groups.ts";
 
 const SHOWN_SESSIONS = 5;
 /** How many more sessions are shown at once: an old project has thousands, which take seconds to render. */
@@ -125,7 +125,10 @@ interface NowProps {
 }
 
 function Now({ rows, starting, doing }: NowProps) {
-  const { sessions } = useWorkbench();
+  const { projects, sessions } = useWorkbench();
+  const folderOf = (meta: SessionMeta) => projectFolder(meta, projects.projectOf);
+  // Who has several projects can't tell from a title alone which one a session is about.
+  const areSeveral = useComputed(() => new Set(sessions.list.value.map(folderOf)).size > 1).value;
   if (rows.length + starting.length === 0) return null;
   return (
     <section>
@@ -136,7 +139,9 @@ function Now({ rows, starting, doing }: NowProps) {
         ))}
         {rows.map((row) => {
           const meta = sessions.list.value.find(({ id }) => id === row.id);
-          return meta && <SessionRow key={row.id} meta={meta} row={row} doing={doing} />;
+          if (!meta) return null;
+          const project = areSeveral ? folderName(folderOf(meta)) : undefined;
+          return <SessionRow key={row.id} meta={meta} row={row} project={project} doing={doing} />;
         })}
       </ul>
     </section>
@@ -223,8 +228,16 @@ function Project({ folder, name, sessions, doing, startsFolded = false }: Projec
   );
 }
 
-/** `row` is set in the list "Now" and tells the session's state. */
-function SessionRow({ meta, row, doing }: { meta: SessionMeta; row?: MenuBarRow; doing: Doing }) {
+interface SessionRowProps {
+  meta: SessionMeta;
+  /** Set in the list "Now": tells the session's state. */
+  row?: MenuBarRow;
+  /** The project's name, where the row doesn't stand below it. */
+  project?: string | undefined;
+  doing: Doing;
+}
+
+function SessionRow({ meta, row, project, doing }: SessionRowProps) {
   const workbench = useWorkbench();
   const { go, sessions } = workbench;
   const isRenaming = doing.renamed.value === meta.id;
@@ -285,7 +298,7 @@ function SessionRow({ meta, row, doing }: { meta: SessionMeta; row?: MenuBarRow;
           {meta.pinned && <PinSign />}
           <RowTime meta={meta} row={row} />
         </span>
-        {row && <small class="cut">{rowText(row)}</small>}
+        {row && <small class="cut">{[project, rowText(row)].filter(Boolean).join(" · ")}</small>}
         {!row && mark === "failed" && <span class="hidden-text">{activityCopy.runFailed()}</span>}
       </button>
     </li>
