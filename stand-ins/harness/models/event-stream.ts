@@ -242,10 +242,12 @@ const CONTENT_FAULT = /invalid.(?:request|prompt)|_image|image_|(?:is |_)too.(?:
 const NETWORK_FAULTS = /^(?:ECONN|EHOST|ENET|ETIMEDOUT|EPIPE|EAI_AGAIN|ENOTFOUND)/;
 
 function unreachable(host: string, { code = "", message }: NodeJS.ErrnoException): ModelFailure {
-  const reason = message || code;
+  const passes = NETWORK_FAULTS.test(code);
+  // Their messages only repeat the host.
+  const reason = passes ? code : message || code;
   return new ModelFailure(
     t(`Não foi possível conectar a ${host}: ${reason}`, `${host} can't be reached: ${reason}`),
-    NETWORK_FAULTS.test(code) ? {} : undefined,
+    passes ? {} : undefined,
   );
 }
 

@@ -359,6 +359,11 @@ test("a session that needs the person names its project", async () => {
   await page.getByRole("navigation").getByText("bancada · Aguardando sua aprovação").waitFor();
 });
 
+test("the last sentence that the agent thinks begins a line, so that its first words are in sight", async () => {
+  const page = await openPage(browser, folder, "code/busy");
+  await expect.poll(() => page.locator(".last-lines p").innerText()).toMatch(/\nNão foi possível medir\.$/);
+});
+
 test("a session is found without accents and filed away from its menu", async () => {
   const page = await openPage(browser, folder, "code/firstTurn");
   await page.getByRole("button", { name: "Buscar e agir" }).click();

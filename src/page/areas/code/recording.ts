@@ -337,6 +337,10 @@ export const busy = record({
       agentEvent("s2", { type: "tool-start", callId: "x", name: "bash", args: { command: "npm run build" } }),
     ),
     after(80, agentEvent("s2", { type: "reasoning-delta", partId: "p", text: thoughts.repeat(3) })),
+    after(
+      80,
+      agentEvent("s2", { type: "reasoning-delta", partId: "p", text: "\n\nNão foi possível medir." }),
+    ),
   ],
 });
 

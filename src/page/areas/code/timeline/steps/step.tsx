@@ -300,7 +300,12 @@ export function ThoughtStep({ item }: { item: TextItem }) {
 function LastLines({ item }: { item: TextItem }) {
   return (
     <div class="last-lines">
-      <p>{item.text.value.slice(-400).replace(/\s+/g, " ")}</p>
+      <p>
+        {item.text.value
+          .slice(-400)
+          .trim()
+          .replace(/\s*\n\s*/g, "\n")}
+      </p>
     </div>
   );
 }
