@@ -490,6 +490,19 @@ test("an edited request takes the place of the old one and of everything after i
   expect(sessions.byKey("s2")).toBe(session);
 });
 
+test("an edited request is carried out in the mode that the person has chosen for it", async () => {
+  const { sessions, conversation, requests } = openWorkbench({
+    "agent/start": { sessionId: "s2" },
+    "agent/rewind": { forked: true, sessionId: "s2", mode: "build" },
+    "sessions/timeline": { entries: [user(0, "First"), answer("Done.")], mode: "build" },
+  });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  await conversation.setModes(session, { mode: "plan" });
+  await conversation.edit(session, 0, { text: "First", references: [], attachments: [] });
+  expect(requests("agent/start")).toMatchObject([{ prompt: "First", mode: "plan" }]);
+});
+
 test("what is sent while an earlier request is being replaced follows the new one", async () => {
   const { sessions, conversation, send, requests } = openWorkbench({
     "agent/start": { sessionId: "s2" },

@@ -50,9 +50,11 @@ export function createEarlierRequests(
     if (changed) return { changed };
     if (!result.forked || !result.sessionId) throw new Error(result.forkError);
     batch(() => {
+      // The request keeps its mode, unless the person has chosen another one since the last request.
+      const last = session.turns.peek().findLast(({ request }) => request !== null)?.request;
+      if (result.mode && session.mode.peek() === (last?.mode ?? "build")) session.mode.value = result.mode;
       sessions.name(session, result.sessionId ?? sessionId);
       dropTurns(session, ({ request }) => (request?.turnIndex ?? -1) >= turnIndex);
-      if (result.mode) session.mode.value = result.mode;
     });
     const problem = restoreFiles && result.restore ? restoreProblem(result.restore) : null;
     return { problem: result.restoreError ?? problem };
