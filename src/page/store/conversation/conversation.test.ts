@@ -1,4 +1,5 @@
 import { expect, test, vi } from "vitest";
+import { CLOUD_FOLDER } from "../../../shared/places/place.ts";
 import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
 import type { SkillListing } from "../../../shared/skills/skill-requests.ts";
 import type { TimelineItem } from "../../../shared/timeline/timeline-item.ts";
@@ -224,6 +225,16 @@ test("a session that can't start takes the place of the next one if nothing was 
   expect([sessions.draft(), panes.focused.value]).toEqual([session, session]);
   expect([session.writing.value.text, session.permissionMode.value]).toEqual(["Begin", "always-ask"]);
   expect(layout.draftOf("")).toMatchObject({ text: "Begin", permissionMode: "always-ask" });
+});
+
+test("no plan is promised of the agent in the cloud, which only works", async () => {
+  const { sessions, conversation, projects } = openWorkbench({ "agent/start": { sessionId: "new" } });
+  const session = sessions.draft();
+  session.mode.value = "plan";
+  projects.choose(session, CLOUD_FOLDER);
+  write(session, "Begin");
+  await conversation.send(session);
+  expect(session.turns.value).toMatchObject([{ request: { text: "Begin", mode: "build" } }]);
 });
 
 test("a text for later goes out when the turn is done, and waits for the person when it was stopped", async () => {

@@ -1,5 +1,6 @@
 import { batch } from "@preact/signals";
 import type { GitPrep } from "../../../shared/git/repo-info.ts";
+import { CLOUD_FOLDER } from "../../../shared/places/place.ts";
 import type { ParamsOf } from "../../../shared/protocol/requests.ts";
 import type { Host } from "../../host/bridge.ts";
 import { firstModel } from "../account/models.ts";
@@ -143,7 +144,8 @@ export function createStarting(options: SendingOptions): Starting {
 }
 
 export const modesOf = (session: Session, settings: Settings) => ({
-  mode: session.mode.peek(),
+  // The agent in the cloud can't only plan. The mode may have been chosen before the place.
+  mode: session.folder.peek() === CLOUD_FOLDER ? ("build" as const) : session.mode.peek(),
   permissionMode: session.permissionMode.peek() ?? settings.current.peek().permissionMode,
 });
 
