@@ -6,6 +6,7 @@ import type {
 } from "../interactions/interaction-requests.ts";
 import type { TokenUsage } from "../models/token-usage.ts";
 import type { OfferedRuleResult, RuleOffer } from "../permissions/rule-offer.ts";
+import type { PermissionMode } from "../settings/settings.ts";
 import type { SubagentRun } from "../subagents/subagent-run.ts";
 import type {
   AgentMode,
@@ -109,6 +110,7 @@ export interface SessionTimeline {
   questions?: QuestionRequest[];
   permissions?: PermissionRequest[];
   mode?: AgentMode;
+  permissionMode?: PermissionMode;
 }
 
 export interface BranchResult {

@@ -18,7 +18,7 @@ import { offerToolsAhead } from "../host-tools/prepare-host-tools.ts";
 import { assertCurrentMemory } from "../memory/project-memory-guard.ts";
 import { sessionNotFound } from "../messages.ts";
 import { returnedRequests, takeBackLeftBehind, waitingMessages } from "../records/message-record.ts";
-import { storedMode } from "../records/stored-modes.ts";
+import { storedModes } from "../records/stored-modes.ts";
 import { undoneTurns } from "../records/turn-records.ts";
 import type { Engine } from "../state/engine.ts";
 import type { CardTable } from "../state/sessions/card-table.ts";
@@ -37,7 +37,6 @@ export async function readTimeline(engine: Engine, sessionId: string): Promise<S
   const known = isAtRest(engine, sessionId, live) && engine.histories.get(sessionId, stampOf(entry));
   if (known) {
     const { entries, usage } = known;
-    const mode = storedMode(entry);
     const around = surroundings(sessionId, live?.cards, subagents, usage);
     const unsent = returnedRequests(engine, sessionId);
     return {
@@ -45,7 +44,7 @@ export async function readTimeline(engine: Engine, sessionId: string): Promise<S
       ...(unsent.length > 0 && { unsent }),
       ...undone(engine, sessionId),
       ...around,
-      ...(mode && { mode }),
+      ...storedModes(entry),
     };
   }
   let session: LiveSession;
@@ -105,7 +104,6 @@ async function replay(
   const usage = reconcileUsage(session, replayed, idle());
   // Read again, to include turns recorded during the read.
   const current = engine.registry.getEntry(sessionId) ?? entry;
-  const mode = storedMode(current);
   const { holds, registry, worker } = engine;
   const isElsewhere = registry.workedOnBesides(worker).includes(sessionId);
   const isBusy = session.run !== undefined || holds.isAdmitting(sessionId) || isElsewhere;
@@ -130,7 +128,7 @@ async function replay(
     ...(waiting.length > 0 && { waiting }),
     ...undone(engine, sessionId),
     ...surroundings(sessionId, session.cards, subagents, usage),
-    ...(mode && { mode }),
+    ...storedModes(current),
   };
 }
 

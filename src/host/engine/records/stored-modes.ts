@@ -1,3 +1,4 @@
+import type { SessionTimeline } from "../../../shared/protocol/agent-events.ts";
 import { normalizePermissionMode } from "../../../shared/settings/permission-modes.ts";
 import type { PermissionMode } from "../../../shared/settings/settings.ts";
 import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
@@ -18,6 +19,18 @@ export function storeModes(sessionId: string, mode: AgentMode, permissionMode: P
   if (storedMode(entry) === mode && storedPermissionMode(entry) === permissionMode) return true;
   const raw = { ...entry.raw, [MODE_KEY]: mode, [PERMISSION_MODE_KEY]: permissionMode };
   return saveRegistry({ [sessionId]: { ...entry, raw } });
+}
+
+/** The modes as the page shows them; without those that were never stored. */
+export function storedModes(
+  entry: SessionRegistryEntry | undefined,
+): Pick<SessionTimeline, "mode" | "permissionMode"> {
+  const mode = storedMode(entry);
+  const hasPermissionMode = entry?.raw?.[PERMISSION_MODE_KEY] !== undefined;
+  return {
+    ...(mode && { mode }),
+    ...(hasPermissionMode && { permissionMode: storedPermissionMode(entry) }),
+  };
 }
 
 export function storedMode(entry: SessionRegistryEntry | undefined): AgentMode | undefined {

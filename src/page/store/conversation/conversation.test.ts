@@ -227,6 +227,25 @@ test("a session that can't start takes the place of the next one if nothing was 
   expect(layout.draftOf("")).toMatchObject({ text: "Begin", permissionMode: "always-ask" });
 });
 
+test("a session's permissions go on in a branch, also those that were chosen while it began", async () => {
+  const { sessions, conversation, requests } = openWorkbench({
+    "agent/start": async (_, play) => {
+      await play.wait(5);
+      return { sessionId: "new" };
+    },
+    "agent/branch": { sessionId: "twin" },
+    "sessions/timeline": { entries: [user(0, "Begin")], permissionMode: "always-ask" },
+  });
+  const session = sessions.draft();
+  write(session, "Begin");
+  const sent = conversation.send(session);
+  await conversation.setModes(session, { permissionMode: "always-ask" });
+  await sent;
+  expect(requests("sessions/setModes")).toMatchObject([{ sessionId: "new", permissionMode: "always-ask" }]);
+  const twin = await conversation.branch(session, 0);
+  expect(twin?.permissionMode.value).toBe("always-ask");
+});
+
 test("no plan is promised of the agent in the cloud, which only works", async () => {
   const { sessions, conversation, projects } = openWorkbench({ "agent/start": { sessionId: "new" } });
   const session = sessions.draft();

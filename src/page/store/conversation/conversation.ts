@@ -13,7 +13,7 @@ import { attachFiles } from "./attachments.ts";
 import { createAttempts } from "./attempt.ts";
 import { createEarlierRequests, type EarlierRequests } from "./earlier-requests.ts";
 import { createSending, type Sending } from "./sending.ts";
-import { modesOf, type Places } from "./starting.ts";
+import { modesOf, type Places, storeModes } from "./starting.ts";
 
 /**
  * The person's actions in a conversation. Failures are shown in the session's `problem`, and unsent texts return to
@@ -27,7 +27,6 @@ export interface Conversation extends EarlierRequests, Pick<Sending, "stop" | "s
   attach(session: Session, files: readonly File[]): Promise<void>;
   compact(session: Session): Promise<void>;
   setModel(session: Session, model: string): Promise<void>;
-  /** Stores the modes at the host, since it may start the next turn itself, for instance for a subagent's result. */
   setModes(session: Session, modes: { mode?: AgentMode; permissionMode?: PermissionMode }): Promise<void>;
   /** Moves a waiting message back into the console. */
   takeBack(session: Session, followUp: Writing): void;
@@ -91,11 +90,8 @@ export function createConversation(
     async setModes(session, { mode, permissionMode }) {
       if (mode) session.mode.value = mode;
       if (permissionMode) session.permissionMode.value = permissionMode;
-      const sessionId = session.id.peek();
-      const modes = modesOf(session, settings);
-      if (sessionId) {
-        await attempt(session, () => host.request("sessions/setModes", { sessionId, ...modes }));
-      }
+      const isStored = session.id.peek() !== null;
+      if (isStored) await attempt(session, () => storeModes(host, session, modesOf(session, settings)));
     },
     takeBack(session, followUp) {
       sending.drop(session, followUp);

@@ -102,6 +102,10 @@ export function createStarting(options: SendingOptions): Starting {
     if (hasAnswered && !isAtWork) {
       // The host may have received the person's stop before it began with this request.
       if (stopped.has(session)) await attempt(session, () => cancel(session));
+      // What the person has chosen since could not be stored before the session had an id.
+      const chosen = modesOf(session, settings);
+      const isOther = chosen.mode !== modes.mode || chosen.permissionMode !== modes.permissionMode;
+      if (isNew && isOther) await attempt(session, () => storeModes(host, session, chosen));
       return;
     }
     // Deliver the host's events about the failed attempt first, so that they are removed together with it.
@@ -148,6 +152,10 @@ export const modesOf = (session: Session, settings: Settings) => ({
   mode: session.folder.peek() === CLOUD_FOLDER ? ("build" as const) : session.mode.peek(),
   permissionMode: session.permissionMode.peek() ?? settings.current.peek().permissionMode,
 });
+
+/** Stores the modes at the host, since it may start the next turn itself, for instance for a subagent's result. */
+export const storeModes = (host: Host, session: Session, modes: ReturnType<typeof modesOf>) =>
+  host.request("sessions/setModes", { sessionId: session.id.peek() ?? "", ...modes });
 
 /** Fails as soon as the signal is aborted. */
 const stopOf = (signal: AbortSignal) =>

@@ -161,6 +161,7 @@ function showHistory(
   session.history.value = "read";
   session.runs.value = new Map(timeline.runs?.map((run) => [run.id, run]));
   if (timeline.mode) session.mode.value = timeline.mode;
+  if (timeline.permissionMode) session.permissionMode.value = timeline.permissionMode;
   if (timeline.usage) session.usage.value = timeline.usage;
   showCards(session, timeline, cardsBefore);
   // Runs of a workflow are shown in its step.
