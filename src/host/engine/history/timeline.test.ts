@@ -281,6 +281,14 @@ test("a message that came back unheard is told before the next one is written, a
   expect(await host.engine.timeline(id)).toMatchObject({ unsent: [{ text: "two" }] });
 });
 
+test("a scheduled run leaves the modes that the person has chosen for the conversation", async () => {
+  host = new TestEngine();
+  const { id, child } = await host.start({ mode: "plan", permissionMode: "always-ask" });
+  child.end();
+  (await host.followUp(id, { mode: "build", permissionMode: "auto", scheduledRunId: "run" })).end();
+  expect(await host.engine.timeline(id)).toMatchObject({ mode: "plan", permissionMode: "always-ask" });
+});
+
 test("a subagent that works tells its whole conversation once, however often it is looked at", async () => {
   const run = { runId: "run", parentSessionId: "parent", parentTurnId: "turn" };
   const policy = { ...run, tools: ["read"], systemPrompt: "Read.", maxTurns: 20 };

@@ -187,24 +187,25 @@ function recordFollowUp(
   const entry = registry.getEntry(id);
   if (!entry) throw new Error(sessionNotFound());
   const { raw = {} } = entry;
-  // A scheduled run's model is for that run only.
-  const chosen = scheduledRunId === undefined ? model : undefined;
+  const fromPerson = scheduledRunId === undefined;
+  // A scheduled run's model and modes are for that run only.
+  const chosen = fromPerson ? model : undefined;
+  const modes = fromPerson ? { [MODE_KEY]: mode, [PERMISSION_MODE_KEY]: permissionMode } : {};
   const isNamed = entry.title !== sessionTitle("");
   const isAsBefore =
-    raw[MODE_KEY] === mode &&
-    raw[PERMISSION_MODE_KEY] === permissionMode &&
+    Object.entries(modes).every(([key, value]) => raw[key] === value) &&
     (chosen ?? entry.model) === entry.model;
   // The list is long, so it is written only when something has changed.
   if (!isNamed || !isAsBefore) {
     registry.saveRegistry({
       [id]: {
         ...entry,
-        raw: { ...raw, [MODE_KEY]: mode, [PERMISSION_MODE_KEY]: permissionMode },
+        raw: { ...raw, ...modes },
         ...(chosen && { model: chosen }),
         ...(!isNamed && { title: sessionTitle(prompt) }),
       },
     });
   }
-  const message = { prompt, mode, shownTurn, fromPerson: scheduledRunId === undefined };
+  const message = { prompt, mode, shownTurn, fromPerson };
   return recordMessage(engine, id, message) !== undefined;
 }
