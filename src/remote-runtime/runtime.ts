@@ -1,5 +1,6 @@
 import { credentialForSettings, credentialOf } from "../host/gateway/credential.ts";
 import {
+  KEEPS_MODES,
   KNOWS_REQUESTS,
   type RemoteIdentity,
   type RemoteRuntimeEvent,
@@ -41,7 +42,10 @@ interface RuntimeParts {
   registry?: () => SessionRegistry;
 }
 
-const CAPABILITIES = ["agent", "reconnect", "files", "git", "selective-provisioning", KNOWS_REQUESTS];
+const CAPABILITIES = [
+  ...["agent", "reconnect", "files", "git", "selective-provisioning"],
+  ...[KNOWS_REQUESTS, KEEPS_MODES],
+];
 const MOST_ANSWERS = 100;
 /** Requests that need a running agent, and so a model. */
 const BY_AGENT = ["agent/branch", "agent/rewindTurn", "agent/compact"];

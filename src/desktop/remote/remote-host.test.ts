@@ -171,6 +171,16 @@ test("a conversation gets a twin beside it, goes back to an earlier request, and
   expect(await connection.request("agent/sessions")).toEqual([]);
 });
 
+test("what the person has chosen for a session holds at its host, also for what begins there by itself", async () => {
+  const desktop = world.desktop();
+  const { cwd } = await attach(desktop);
+  const { sessionId } = await start(desktop, cwd, "first", "liste os arquivos");
+  await desktop.hears("done");
+  const modes = { mode: "plan", permissionMode: "always-ask" } as const;
+  await desktop.harness.setModes(sessionId, modes);
+  expect(await desktop.harness.timeline(sessionId)).toMatchObject(modes);
+});
+
 test("an answer that is lost with the connection comes all the same, and nothing is done twice", async () => {
   const desktop = world.desktop();
   const { cwd } = await attach(desktop);

@@ -28,6 +28,7 @@ import {
   refreshMemory,
 } from "./memory/project-memory-guard.ts";
 import { keepReturned } from "./records/message-record.ts";
+import { storeModes } from "./records/stored-modes.ts";
 import { keepEvent, noteWriting } from "./records/told.ts";
 import { ChildRegistry } from "./state/child-registry.ts";
 import { emitInto } from "./state/emit.ts";
@@ -91,6 +92,7 @@ function harnessOver(engine: Engine): LocalRunner {
     replyPermission: (id, requestId, reply, answer) => replyPermission(engine, id, requestId, reply, answer),
     rejectPermission: (id, requestId, answer) => rejectPermission(engine, id, requestId, answer),
     setModel: (id, selector) => setSessionModel(engine, id, selector),
+    setModes: async (id, modes) => storeModes(engine, id, modes),
     timeline: async (id, part) =>
       partOfTimeline(await withExclusive(engine, id, "read", () => readTimeline(engine, id)), part),
     activeSessions: (listed) => activeSessions(engine, listed),

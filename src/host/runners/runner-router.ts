@@ -28,6 +28,7 @@ import type {
   ConnectorApps,
   LocalRunner,
   PermissionAnswerOptions,
+  SessionModes,
   SteerOptions,
 } from "./session-runner.ts";
 
@@ -168,6 +169,10 @@ export class RunnerRouter {
 
   setModel(sessionId: string, selector: string): void {
     this.#routes.forSession(sessionId).setModel(sessionId, selector);
+  }
+
+  async setModes(sessionId: string, modes: SessionModes): Promise<void> {
+    await this.#routes.forSession(sessionId).setModes?.(sessionId, modes);
   }
 
   async timeline(sessionId: string, part?: TimelinePart): Promise<SessionTimeline> {

@@ -58,6 +58,11 @@ export interface AgentStartOptions {
   subagentChild?: SubagentChildPolicy;
 }
 
+export interface SessionModes {
+  mode: AgentMode;
+  permissionMode: PermissionMode;
+}
+
 /** How the page shows the running turn. */
 export interface SteerOptions {
   mode?: AgentMode | undefined;
@@ -120,6 +125,8 @@ export interface SessionRunner {
   ): Promise<RuleAnswer | undefined>;
   /** A blank selector clears the session's model. */
   setModel(sessionId: string, selector: string): void;
+  /** Stores how the next turn is to be carried out. It may begin without the person, as for a subagent's result. */
+  setModes?(sessionId: string, modes: SessionModes): Promise<void>;
   /**
    * An entry's `turnIndex` counts the requests that are shown; the other methods take the same number. A runner may
    * answer more than the `part` that is asked for.

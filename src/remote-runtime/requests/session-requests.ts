@@ -77,6 +77,11 @@ export async function sessionRequest(
       return engine.rejectPermission(id, requestId());
     case "agent/setModel":
       return engine.setModel(id, requiredText(params.model, "model"));
+    case "agent/setModes":
+      return offered(engine.setModes, "session modes").call(engine, id, {
+        mode: agentMode(params.mode) ?? "build",
+        permissionMode: permissionMode(params.permissionMode) ?? "auto",
+      });
     case "agent/listSubagentRuns":
       return engine.listSubagentRuns?.(id) ?? [];
     case "agent/subagentDetails":

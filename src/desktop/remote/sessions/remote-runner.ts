@@ -1,9 +1,10 @@
 import { randomUUID } from "node:crypto";
-import { KNOWS_REQUESTS } from "../../../host/remote/protocol/frames.ts";
+import { KEEPS_MODES, KNOWS_REQUESTS } from "../../../host/remote/protocol/frames.ts";
 import type {
   AgentSink,
   AgentStartOptions,
   AgentStartResult,
+  SessionModes,
   SessionRunner,
   SteerOptions,
 } from "../../../host/runners/session-runner.ts";
@@ -205,6 +206,12 @@ export class RemoteRunner implements SessionRunner {
     set().catch((error) => {
       void this.#sink.sessionEvent(sessionId, { type: "error", message: errorMessage(error) });
     });
+  }
+
+  async setModes(sessionId: string, modes: SessionModes): Promise<void> {
+    const { identity } = await this.#hosts.connection(this.#records.get(sessionId).remote.workspaceId);
+    // Hosts of earlier versions get them with the next request.
+    if (identity.capabilities.includes(KEEPS_MODES)) await this.#request(sessionId, "setModes", modes);
   }
 
   async timeline(sessionId: string, part?: TimelinePart): Promise<SessionTimeline> {

@@ -5,7 +5,6 @@ import { normalizePermissionMode } from "../../../shared/settings/permission-mod
 import { type JsonRecord, str } from "../../../shared/text/json-values.ts";
 import { readKnownEntries } from "../../../shared/timeline/known-entries.ts";
 import { readTimelinePart } from "../../../shared/timeline/timeline-part.ts";
-import { storeModes } from "../../engine/records/stored-modes.ts";
 import {
   readSessionContextCandidates,
   type SessionContextSearch,
@@ -48,10 +47,11 @@ export function sessionRequests(services: BridgeServices) {
       agent.setModel(session(params), str(params.model));
       return {};
     },
-    "sessions/setModes": (params: JsonRecord) => {
-      const mode = params.mode === "plan" ? "plan" : "build";
-      const isStored = storeModes(session(params), mode, normalizePermissionMode(params.permissionMode));
-      if (!isStored) throw writeFailure(t("Sessão não encontrada.", "Session not found."));
+    "sessions/setModes": async (params: JsonRecord) => {
+      await agent.setModes(session(params), {
+        mode: params.mode === "plan" ? "plan" : "build",
+        permissionMode: normalizePermissionMode(params.permissionMode),
+      });
       return {};
     },
     "sessions/contextCandidates": (params: JsonRecord) => {

@@ -2,23 +2,27 @@ import type { SessionTimeline } from "../../../shared/protocol/agent-events.ts";
 import { normalizePermissionMode } from "../../../shared/settings/permission-modes.ts";
 import type { PermissionMode } from "../../../shared/settings/settings.ts";
 import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
+import type { SessionModes } from "../../runners/session-runner.ts";
 import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";
-import { getEntry, saveRegistry } from "../../sessions/registry-store.ts";
+import { writeFailure } from "../../state/state-directory.ts";
+import { sessionNotFound } from "../messages.ts";
+import type { Engine } from "../state/engine.ts";
 
 // The modes of a session's last turn, or those chosen since, in the `raw` of its entry.
 
 export const MODE_KEY = "ompMode";
 export const PERMISSION_MODE_KEY = "permissionMode";
 
-/**
- * Stores how the next turn is to be carried out. It may be started without the person, as for a subagent's result.
- */
-export function storeModes(sessionId: string, mode: AgentMode, permissionMode: PermissionMode): boolean {
-  const entry = getEntry(sessionId);
-  if (!entry) return false;
-  if (storedMode(entry) === mode && storedPermissionMode(entry) === permissionMode) return true;
+export function storeModes(
+  { registry }: Pick<Engine, "registry">,
+  sessionId: string,
+  { mode, permissionMode }: SessionModes,
+): void {
+  const entry = registry.getEntry(sessionId);
+  if (!entry) throw new Error(sessionNotFound());
+  if (storedMode(entry) === mode && storedPermissionMode(entry) === permissionMode) return;
   const raw = { ...entry.raw, [MODE_KEY]: mode, [PERMISSION_MODE_KEY]: permissionMode };
-  return saveRegistry({ [sessionId]: { ...entry, raw } });
+  if (!registry.saveRegistry({ [sessionId]: { ...entry, raw } })) throw writeFailure(sessionNotFound());
 }
 
 /** The modes as the page shows them; without those that were never stored. */

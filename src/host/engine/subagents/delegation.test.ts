@@ -19,7 +19,7 @@ import { skillPrompt } from "../../skills/skill-prompt.ts";
 import { configureExecutionTrace } from "../../traces/configuration.ts";
 import { listExecutionTraces } from "../../traces/read-traces.ts";
 import { RealHost } from "../real-host.fixture.ts";
-import { storedMode, storedPermissionMode, storeModes } from "../records/stored-modes.ts";
+import { storedMode, storedPermissionMode } from "../records/stored-modes.ts";
 
 describe("with real agents", () => {
   let host: RealHost;
@@ -199,7 +199,7 @@ describe("with real agents", () => {
       permissionMode: "bypass",
     });
     await host.next("done");
-    storeModes(sessionId, "plan", "always-ask");
+    await host.agent.setModes(sessionId, { mode: "plan", permissionMode: "always-ask" });
     await host.next("done");
     const entry = getEntry(sessionId);
     expect([storedMode(entry), storedPermissionMode(entry)]).toEqual(["plan", "always-ask"]);

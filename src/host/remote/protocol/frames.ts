@@ -19,6 +19,9 @@ export const CANCEL_METHOD = "$/cancel";
  */
 export const KNOWS_REQUESTS = "known-requests";
 
+/** The capability of a host that stores the modes chosen for a session. */
+export const KEEPS_MODES = "session-modes";
+
 /** The refusal of a daemon from another build to end while it has work. Later builds recognise it by this text. */
 export const STILL_WORKING =
   "An earlier remote runtime is still working. Let its turn finish or cancel it before updating this connection.";
