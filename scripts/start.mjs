@@ -69,10 +69,12 @@ function leaveNpm() {
   const last = folders.findLastIndex((folder) => folder.endsWith("node-gyp-bin"));
   const rest = folders.slice(last + 1);
   // With nodenv, asdf or mise, `node` in this folder chooses each project's version. They put the version chosen for
-  // this program before it.
+  // this program before it; both lie in the same folder of theirs.
   const hasNode = (folder) => existsSync(join(folder, "node"));
   const choosing = rest.findIndex((folder) => basename(folder) === "shims" && hasNode(folder));
-  process.env.PATH = rest.filter((folder, index) => index >= choosing || !hasNode(folder)).join(delimiter);
+  const isChosen = (folder, index) =>
+    index < choosing && folder.startsWith(join(rest[choosing], "../")) && hasNode(folder);
+  process.env.PATH = rest.filter((folder, index) => !isChosen(folder, index)).join(delimiter);
   if (choosing >= 0) delete process.env.NODENV_VERSION;
 }
 

@@ -28,9 +28,12 @@ test("a gateway entered while practising is used from then on, until the person 
 });
 
 test("agents find no settings and programs of this folder, and can end all of Node.js but the workbench", async () => {
-  const choosing = join(temporaryFolder(), "shims");
-  mkdirSync(choosing);
-  symlinkSync(process.execPath, join(choosing, "node"));
+  const folder = temporaryFolder();
+  const [chosen, own, choosing] = ["nodenv/versions/20/bin", "bin", "nodenv/shims"].map((name) => {
+    mkdirSync(join(folder, name), { recursive: true });
+    symlinkSync(process.execPath, join(folder, name, "node"));
+    return join(folder, name);
+  });
   const workbench = await RunningWorkbench.start({
     program: [process.execPath, "scripts/start.mjs"],
     environment: {
@@ -40,8 +43,8 @@ test("agents find no settings and programs of this folder, and can end all of No
       ...{ npm_command: "start", npm_config_audit: "", EDITOR: "vi", NODE: "/npm/node", COLOR: "0" },
       PATH: [
         ...[resolve("node_modules/.bin"), "/npm/node-gyp-bin"],
-        // As nodenv does.
-        ...[dirname(process.execPath), choosing],
+        // As nodenv does, for a person whose own programs go before it.
+        ...[chosen, own, choosing],
         process.env.PATH?.split(`node-gyp-bin${delimiter}`).at(-1),
       ].join(delimiter),
     },
@@ -54,7 +57,7 @@ test("agents find no settings and programs of this folder, and can end all of No
     await workbench.consent();
     await workbench.read(/Rodei/);
     const seen = readFileSync(join(workbench.project, "seen"), "utf8").trim().split("\n");
-    expect(seen.sort()).toEqual([join(choosing, "node"), "omp", "vorq-code"]);
+    expect(seen.sort()).toEqual([join(folder, "bin/node"), "omp", "vorq-code"]);
   } finally {
     await workbench.close();
   }
