@@ -122,8 +122,7 @@ async function addFiles(
     const stamp = [status.dev, status.ino, status.size, status.ctimeMs].join(" ");
     const known = contents.get(path);
     const isKnown = known?.stamp === stamp;
-    const isLarge = status.size > SMALL_BYTES;
-    const digest = isKnown ? known.digest : isLarge ? await digestOfLarge(target) : digestOf(target);
+    const digest = isKnown ? known.digest : await digestOf(target, status.size).catch(unlessClosed(stamp));
     if (!isKnown && Date.now() - status.ctimeMs > SAME_TIME_MS) contents.set(path, { stamp, digest });
     snapshot.update(digest);
   }
@@ -140,10 +139,15 @@ function refuseSpecial(path: string, status: Stats): void {
   );
 }
 
-const digestOf = (path: string) => createHash("sha256").update(readFileSync(path)).digest("base64");
+/** Git itself refuses to commit a file that only a container or an administrator may read. It keeps no others out. */
+const unlessClosed = (stamp: string) => (error: NodeJS.ErrnoException) => {
+  if (error.code === "EACCES") return stamp;
+  throw error;
+};
 
-async function digestOfLarge(path: string): Promise<string> {
+async function digestOf(path: string, size: number): Promise<string> {
   const digest = createHash("sha256");
+  if (size <= SMALL_BYTES) return digest.update(readFileSync(path)).digest("base64");
   const file = await open(path, constants.O_RDONLY | (constants.O_NOFOLLOW ?? 0));
   try {
     for await (const chunk of file.createReadStream({ autoClose: false, highWaterMark: 1024 * 1024 })) {

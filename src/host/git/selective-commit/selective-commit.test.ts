@@ -12,7 +12,7 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs";
-import { delimiter, join } from "node:path";
+import { delimiter, dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { build } from "esbuild";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -322,6 +322,30 @@ test("a file whose name is no text is not left out of a commit in silence", asyn
   });
   expect(await commit(root, ...all.slice(0, 2))).toMatchObject({ committed: true });
 });
+
+test("a file that the person may not read, as containers leave them, keeps no other from being committed", async () => {
+  const root = temporaryRepository({ a: "1" });
+  writeFiles(root, { a: "2", "data/key": "" });
+  chmodSync(join(root, "data/key"), 0);
+  becomeOrdinary(root);
+  expect(await commit(root, onDisk("data/key"))).toEqual({
+    committed: false,
+    error: expect.stringContaining("data/key"),
+  });
+  expect(await commit(root, onDisk("a"))).toMatchObject({ committed: true });
+});
+
+/** An administrator may read everything, and so may tests that one runs. */
+function becomeOrdinary(root: string): void {
+  if (process.getuid?.() !== 0) return;
+  vi.stubEnv("GIT_CONFIG_GLOBAL", "/dev/null");
+  execFileSync("chown", ["-R", "nobody", dirname(root)]);
+  process.seteuid?.("nobody");
+  onTestFinished(() => {
+    process.seteuid?.(0);
+    vi.unstubAllEnvs();
+  });
+}
 
 test("a clone or a working copy inside the repository keeps nothing from being committed", async () => {
   const root = temporaryRepository({ a: "1" });
