@@ -124,7 +124,9 @@ async function unpackedFiles(repoRoot: string, commit: string) {
     if (!snapshot.keepsModes && now?.isFile()) chmodSync(file, rights);
     // Git writes every file with the usual rights, but nobody gets to read one who can't now.
     const readers = ownersOnly.has(path) ? 0o700 : rights | ((rights & 0o444) >> 2);
-    chmodSync(file, lstatSync(file).mode & readers);
+    // Those who share a folder can still write in it.
+    const writers = now?.isFile() ? now.mode & 0o020 : 0;
+    chmodSync(file, (lstatSync(file).mode | writers) & readers);
     return file;
   };
   return { ...snapshot, prepared };

@@ -195,23 +195,27 @@ test("the folders that the work has made or renamed go with their files, and an 
   expect(readdirSync(root).sort()).toEqual([".git", ".gitignore", "a", "docs", "log", "uploads"]);
 });
 
-test.skipIf(process.platform === "win32")("a private file comes back as one", async () => {
-  const root = temporaryRepository({ tracked: "1", team: "1" });
-  writeFiles(root, { key: "1", gone: "1", notes: "1" });
-  for (const name of ["tracked", "key", "gone"]) chmodSync(join(root, name), 0o600);
-  chmodSync(join(root, "team"), 0o640);
-  // Twice, since the second snapshot reuses what is kept of the first.
-  for (let times = 0; times < 2; times++) {
-    const { outcome } = await undo(root, () => {
-      for (const name of ["gone", "notes"]) rmSync(join(root, name));
-      writeFiles(root, { key: "2", tracked: "2", team: "2" });
-    });
-    expect(outcome.failed).toEqual([]);
-    const names = ["tracked", "key", "gone", "team", "notes"];
-    const modes = names.map((name) => lstatSync(join(root, name)).mode & 0o077);
-    expect(modes).toEqual([0, 0, 0, 0o040, 0o044]);
-  }
-});
+test.skipIf(process.platform === "win32")(
+  "a private file comes back as one, and a team's stays theirs to write",
+  async () => {
+    const root = temporaryRepository({ tracked: "1", team: "1", shared: "1" });
+    writeFiles(root, { key: "1", gone: "1", notes: "1" });
+    for (const name of ["tracked", "key", "gone"]) chmodSync(join(root, name), 0o600);
+    chmodSync(join(root, "team"), 0o640);
+    chmodSync(join(root, "shared"), 0o664);
+    // Twice, since the second snapshot reuses what is kept of the first.
+    for (let times = 0; times < 2; times++) {
+      const { outcome } = await undo(root, () => {
+        for (const name of ["gone", "notes"]) rmSync(join(root, name));
+        writeFiles(root, { key: "2", tracked: "2", team: "2", shared: "2" });
+      });
+      expect(outcome.failed).toEqual([]);
+      const names = ["tracked", "key", "gone", "team", "shared", "notes"];
+      const modes = names.map((name) => lstatSync(join(root, name)).mode & 0o077);
+      expect(modes).toEqual([0, 0, 0, 0o040, 0o064, 0o044]);
+    }
+  },
+);
 
 test.runIf(process.getuid?.() === 0)("a file still belongs to the service that reads it", async () => {
   const root = temporaryRepository({ key: "1" });
