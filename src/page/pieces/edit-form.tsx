@@ -2,6 +2,7 @@ import type { ComponentChildren } from "preact";
 import { useLayoutEffect, useRef } from "preact/hooks";
 import { text } from "../language.ts";
 import { useWorkbench } from "../store/workbench.ts";
+import { pastedFiles } from "../ui/writing/file-sources.ts";
 import { sendsWith } from "../ui/writing/send-key.ts";
 
 interface EditFormProps {
@@ -13,6 +14,8 @@ interface EditFormProps {
   before: string;
   written: string;
   write: (text: string) => void;
+  /** Takes pasted files. */
+  attach?: (files: readonly File[]) => void;
   above?: ComponentChildren;
   below?: ComponentChildren;
   /** Shown beside the buttons. */
@@ -31,6 +34,7 @@ export function EditForm({
   before,
   written,
   write,
+  attach,
   canSend = true,
   send,
   close,
@@ -68,6 +72,12 @@ export function EditForm({
         aria-label={name}
         value={written}
         onInput={(event) => write(event.currentTarget.value)}
+        onPaste={(event) => {
+          const files = pastedFiles(event.clipboardData);
+          if (!attach || files.length === 0) return;
+          event.preventDefault();
+          attach(files);
+        }}
         onKeyDown={(event) => {
           if (sendsWith(event, settings.current.peek().sendShortcut)) submit(event);
         }}

@@ -16,6 +16,15 @@ const sent = (page: Page, method: string) =>
     `vorq.calls.filter(({ method }) => method === "${method}").map(({ params }) => params)`,
   );
 
+/** Pastes a file where the keyboard is. */
+const paste = (page: Page, name: string) =>
+  page.evaluate(`(() => {
+    const clipboardData = new DataTransfer();
+    clipboardData.items.add(new File(["x"], "${name}"));
+    const paste = new ClipboardEvent("paste", { clipboardData, cancelable: true, bubbles: true });
+    document.activeElement.dispatchEvent(paste);
+  })()`);
+
 /** The name of the element that has the focus. */
 const focused = (page: Page) => page.locator(":focus").getAttribute("aria-label");
 
@@ -249,23 +258,29 @@ test("who wants the files taken back with an edited request is told before it is
   await page.getByText("Só é possível desfazer em uma pasta com Git.").waitFor();
 });
 
+test("a picture that was forgotten is pasted where the request is written anew", async () => {
+  const page = await openPage(browser, folder, "code/attachments/files");
+  const strip = page.locator(".request").first();
+  await strip.hover();
+  await strip.getByRole("button", { name: "Editar o pedido" }).click();
+  await paste(page, "tela.png");
+  await strip.getByText("tela.png").waitFor();
+  await page.getByRole("button", { name: "Enviar de novo" }).click();
+  await expect
+    .poll(async () => (await sent(page, "agent/start")).map((params) => Object(params).prompt))
+    .toEqual([expect.stringContaining('vendas.xlsx"\n- /home/ana/.estado/attachments/s/tela.png')]);
+});
+
 test("a request waits for its files, and stays when one cannot be taken", async () => {
   const page = await openPage(browser, folder, "code/attachments/files");
-  const paste = (name: string) =>
-    page.evaluate(`(() => {
-      const clipboardData = new DataTransfer();
-      clipboardData.items.add(new File(["x"], "${name}"));
-      const console = document.querySelector("[data-console]");
-      console.dispatchEvent(new ClipboardEvent("paste", { clipboardData, cancelable: true }));
-    })()`);
   const prompts = async () => (await sent(page, "agent/start")).map((params) => Object(params).prompt);
   await page.getByRole("button", { name: "Ampliar Depois.png" }).waitFor();
   await page.keyboard.type("Veja");
-  await paste("filme.mp4");
+  await paste(page, "filme.mp4");
   await page.keyboard.press("Enter");
   await page.getByRole("alert").filter({ hasText: "filme.mp4: Tipo de arquivo" }).waitFor();
   expect(await prompts()).toEqual([]);
-  await paste("tela.png");
+  await paste(page, "tela.png");
   await page.keyboard.press("Enter");
   await expect
     .poll(prompts)

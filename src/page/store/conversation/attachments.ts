@@ -16,14 +16,23 @@ export function requestName(request: { text: string; attachments?: readonly Atta
   return nameSessionReferences(request.text) || (request.attachments ?? []).map(attachmentName).join(", ");
 }
 
-/** Adds files to the unsent request of a session; answers why some could not be added. */
-export function attachFiles(host: Host, session: Session, files: readonly File[]): Promise<string[]> {
+/** Adds attachments to what is being written. */
+export type Add = (attached: readonly AttachmentReference[]) => void;
+
+/** Adds files to the unsent request of a session, or as `add` does; answers why some could not be added. */
+export function attachFiles(
+  host: Host,
+  session: Session,
+  files: readonly File[],
+  add: Add = (attached) => {
+    const writing = session.writing.peek();
+    session.writing.value = { ...writing, attachments: [...writing.attachments, ...attached] };
+  },
+): Promise<string[]> {
   const storeAll = async () => {
     const results = await Promise.allSettled(files.map((file) => store(host, session, file)));
     batch(() => {
-      const writing = session.writing.peek();
-      const attached = results.flatMap((result) => (result.status === "fulfilled" ? result.value : []));
-      session.writing.value = { ...writing, attachments: [...writing.attachments, ...attached] };
+      add(results.flatMap((result) => (result.status === "fulfilled" ? result.value : [])));
       session.attaching.value = session.attaching.peek().filter((other) => other !== attaching);
     });
     return results.flatMap((result, index) =>

@@ -9,7 +9,7 @@ import type { Settings } from "../account/settings.ts";
 import { giveBack, type Session } from "../session/session.ts";
 import type { Sessions } from "../sessions/sessions.ts";
 import { NOTHING_WRITTEN, type Writing } from "../writing/writing.ts";
-import { attachFiles } from "./attachments.ts";
+import { type Add, attachFiles } from "./attachments.ts";
 import { createAttempts } from "./attempt.ts";
 import { createEarlierRequests, type EarlierRequests } from "./earlier-requests.ts";
 import { createSending, type Sending } from "./sending.ts";
@@ -23,8 +23,8 @@ export interface Conversation extends EarlierRequests, Pick<Sending, "stop" | "s
   /** Sends the console's text: as a new turn, into the running one, or after it, depending on the settings. */
   send(session: Session, git?: GitPrep): Promise<void>;
   sendText(session: Session, text: string, intent?: AgentIntent): Promise<void>;
-  /** Adds files to the unsent request. */
-  attach(session: Session, files: readonly File[]): Promise<void>;
+  /** Adds files to the unsent request, or to another text, as `add` does. */
+  attach(session: Session, files: readonly File[], add?: Add): Promise<void>;
   compact(session: Session): Promise<void>;
   setModel(session: Session, model: string): Promise<void>;
   setModes(session: Session, modes: { mode?: AgentMode; permissionMode?: PermissionMode }): Promise<void>;
@@ -64,12 +64,12 @@ export function createConversation(
       sending.send(session, { ...NOTHING_WRITTEN, text, ...(intent && { intent }) }),
     sendNow: sending.sendNow,
     stop: sending.stop,
-    async attach(session, files) {
+    async attach(session, files, add) {
       if (isElsewhere(session.folder.peek())) {
         fail(session, staysHere());
         return;
       }
-      const problems = await attachFiles(host, session, files);
+      const problems = await attachFiles(host, session, files, add);
       if (problems.length > 0) fail(session, problems.join("\n"));
     },
     async compact(session) {

@@ -191,8 +191,13 @@ function RequestEditor({ id, session, request, changed, close, lookAgain }: Edit
   const writing = edited.value[turnIndex] ?? before;
   const { text, attachments } = writing;
   const change = (part: Partial<Writing>) => {
-    edited.value = { ...edited.peek(), [turnIndex]: { ...writing, ...part } };
+    edited.value = { ...edited.peek(), [turnIndex]: { ...(edited.peek()[turnIndex] ?? before), ...part } };
   };
+  const attach = (files: readonly File[]) =>
+    void conversation.attach(session, files, (attached) => {
+      const already = (edited.peek()[turnIndex] ?? before).attachments;
+      change({ attachments: [...already, ...attached] });
+    });
   const forget = () => {
     const { [turnIndex]: _, ...others } = edited.peek();
     edited.value = others;
@@ -222,6 +227,7 @@ function RequestEditor({ id, session, request, changed, close, lookAgain }: Edit
       before={before.text}
       written={text}
       write={(written) => change({ text: written })}
+      attach={attach}
       above={
         attachments.length > 0 && (
           <AttachedFiles
@@ -255,7 +261,7 @@ function RequestEditor({ id, session, request, changed, close, lookAgain }: Edit
           <span class="grow" />
         </>
       }
-      canSend={session.status.value !== "running"}
+      canSend={session.status.value !== "running" && session.attaching.value.length === 0}
       send={send}
       close={() => {
         forget();
