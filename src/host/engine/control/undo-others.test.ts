@@ -230,8 +230,9 @@ test("what the person makes during a request is named also when the agent then a
   expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ changedSince: ["todo.md"] });
 });
 
-test("what another session has written is named while it still works", async () => {
+test("what another session has written beside a command stays, and is named if the command wrote it too", async () => {
   host.script("theirs", [
+    { tool: "write", args: { path: "a.txt", content: "theirs" } },
     { tool: "write", args: { path: "theirs.txt", content: "theirs" } },
     { wait: 60_000 },
   ]);
@@ -240,7 +241,7 @@ test("what another session has written is named while it still works", async () 
   await host.agent.start({ ...host.turn("[[play:theirs]]"), permissionMode: "bypass" });
   await host.next("done");
   const preview = await host.agent.planTurnRestore(id, 0);
-  expect(preview).toMatchObject({ deleted: ["a.txt", "began", "theirs.txt"], changedSince: ["theirs.txt"] });
+  expect(preview).toMatchObject({ deleted: ["a.txt", "began"], changedSince: ["a.txt"] });
 });
 
 test("what one has written before a request is theirs when that went back with its files and was sent anew", async () => {

@@ -12,10 +12,11 @@ import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
 import type { ActiveTool } from "../state/turns/active-tools.ts";
 import type { TurnRun } from "../state/turns/turn-run.ts";
-import { beginStep, newWork, type TurnWork } from "../state/turns/turn-work.ts";
+import { beginStep, newWork, type TurnWork, type WorkStep } from "../state/turns/turn-work.ts";
 import { filesNamedBy } from "./command-text.ts";
 import { editsOf } from "./found-by-edits.ts";
 import { filesMovedIn } from "./moved-files.ts";
+import { realLocation } from "./tool-paths.ts";
 import { changesOfOthers } from "./whose-changes.ts";
 
 // Takes snapshots of the working tree before and after each turn and records what ran in between, so that the turn
@@ -116,7 +117,8 @@ export function endCutOffTurns(engine: Engine): void {
     const step = { notBefore: startedAt, startedAt };
     const ended = engine.captureCheckpoint(cwd, id, `${turn}-end`).then(async (atEnd) => {
       if (!atEnd) return;
-      const work = { since: startedAt, paths: new Set(last.paths), steps: [step], ...(timed && { overAt }) };
+      const paths = new Set(last.paths);
+      const work = { since: startedAt, paths, steps: [step], elsewhere: [], ...(timed && { overAt }) };
       const others = await othersOf({ cwd }, { ...atEnd, commit }, atEnd, work);
       turns.add(id, turn, { endCommit: atEnd.commit, ...others });
     });
@@ -188,11 +190,21 @@ export function toolEnds(
     if (paths.length > 0) {
       step.only = paths;
       step.edits = isError ? [] : editsOf(result);
+      const only = paths.map((path) => realLocation(session.cwd, path));
+      if (!isError) tellOthers(engine, workOf(engine, session, run), { ...step, only });
     }
   }
   // A command that fails in the end has mostly written before.
   const written = [...(isError ? [] : paths), ...(step?.names ?? [])];
   for (const path of written) workOf(engine, session, run).paths.add(path);
+}
+
+/** Tells the work of all other sessions what a tool has written for this one, so that none takes it for its own. */
+function tellOthers({ family }: Engine, own: TurnWork, written: WorkStep): void {
+  for (const { table, workBetween: between } of family) {
+    const running = table.all().flatMap(({ run }) => run?.work ?? []);
+    for (const work of [...running, ...between.values()]) if (work !== own) work.elsewhere.push(written);
+  }
 }
 
 /** Notes a running hook as a step: hooks are commands that may write any file. */

@@ -28,6 +28,8 @@ interface Step {
   seconds?: boolean;
   /** When the text in the file was written, if the file was moved since. */
   written?: number;
+  /** The files that a tool of another session wrote just then. */
+  elsewhere?: string[];
 }
 
 // Seconds between the step and the change of the file.
@@ -51,10 +53,16 @@ test.each([
     { from: -1, to: 1, names: ["chapter"], written: -30 },
     perhapsMine,
   ],
+  ["another session's tool wrote it beside a command", { from: -1, to: 1, elsewhere: ["chapter"] }, mine],
+  [
+    "another session's tool wrote it after one of this session",
+    { from: -1, to: 1, only: ["chapter"], elsewhere: ["chapter"] },
+    {},
+  ],
   ["a killed host may still have worked", { from: -60, over: 1 }, perhapsMine],
   ["a killed host can't have worked any more", { from: -60, over: -1 }, mine],
 ])("whose a file is that changed when %s", async (_, step, whose) => {
-  const { from, to, over, seconds = false, written = 0, ...files }: Step = step;
+  const { from, to, over, seconds = false, written = 0, elsewhere, ...files }: Step = step;
   drive.keepsOnlySeconds = seconds;
   const root = temporaryRepository();
   writeFiles(root, { chapter: "" });
@@ -65,6 +73,7 @@ test.each([
     since: now - 100_000,
     paths: new Set<string>(),
     steps: [{ notBefore: startedAt, startedAt, ...(to && { endedAt: now + to * 1000 }), ...files }],
+    elsewhere: elsewhere ? [{ notBefore: now, startedAt: now, endedAt: now + 1000, only: elsewhere }] : [],
     ...(over && { overAt: now + over * 1000 }),
   };
   expect(await changesOfOthers(root, root, ["chapter"], work, "")).toEqual(whose);

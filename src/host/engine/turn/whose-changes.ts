@@ -48,6 +48,7 @@ export async function changesOfOthers(
     written: located(only ?? (isQuick(step) ? names : undefined)),
     edits: edits && new Map(edits.map((edit) => [repositoryPath(root, realLocation(cwd, edit.path)), edit])),
   }));
+  const elsewhere = work.elsewhere.map((step) => ({ ...step, only: located(step.only) }));
   const commands = steps.filter(({ only }) => !only);
   const edited = new Set(steps.flatMap(({ edits }) => [...(edits?.keys() ?? [])]));
   const atStart = await digestsIn(
@@ -78,7 +79,10 @@ export async function changesOfOthers(
       .some((moment) => moment >= work.since && !steps.some(ranAt(moment, tick)));
     const isBefore = time >= work.since && able.every(({ notBefore }) => time < notBefore - COARSE_MS);
     const isAfter = work.overAt !== undefined && time > work.overAt;
-    if (able.length === 0 || isBefore || isAfter) {
+    const isOfOtherSession =
+      elsewhere.filter(ranAt(time, tick)).some(({ only }) => only?.has(path)) &&
+      !able.some(({ written }) => written?.has(path));
+    if (able.length === 0 || isBefore || isAfter || isOfOtherSession) {
       others.push(path);
       continue;
     }

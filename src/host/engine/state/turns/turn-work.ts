@@ -27,9 +27,11 @@ export interface TurnWork {
   /** The files that tools say they wrote. */
   readonly paths: Set<string>;
   readonly steps: WorkStep[];
+  /** What the tools of other sessions have written meanwhile; `only` has full paths. */
+  readonly elsewhere: WorkStep[];
 }
 
-export const newWork = (): TurnWork => ({ since: Date.now(), paths: new Set(), steps: [] });
+export const newWork = (): TurnWork => ({ since: Date.now(), paths: new Set(), steps: [], elsewhere: [] });
 
 export function beginStep(work: TurnWork, notBefore = Date.now()): WorkStep {
   const step = { notBefore, startedAt: Date.now() };
