@@ -3,6 +3,7 @@ import type { AgentEvent, UnsentRequest } from "../../../shared/protocol/agent-e
 import type { PermissionMode } from "../../../shared/settings/settings.ts";
 import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
 import type { CapturedCheckpoint } from "../../git/checkpoints/checkpoint-capture.ts";
+import type { Purpose } from "../../git/checkpoints/working-tree.ts";
 import type { HarnessChild, HarnessEventFrame } from "../../harness/child/harness-child.ts";
 import type { SpawnConnectors } from "../../harness/child/preparation/prepare-spawn.ts";
 import type {
@@ -100,7 +101,12 @@ export interface EngineServices {
   resolveModel(selector: string): Promise<string>;
   resolveModelSelection(selector: string): Promise<HarnessModelSelection>;
   prepareCheckpoint(cwd: string): Promise<boolean>;
-  captureCheckpoint(cwd: string, sessionId: string, label: string): Promise<CapturedCheckpoint | null>;
+  captureCheckpoint(
+    cwd: string,
+    sessionId: string,
+    label: string,
+    purpose?: Purpose,
+  ): Promise<CapturedCheckpoint | null>;
   dropCheckpoints(cwd: string, sessionId: string, mainGitDir?: string): Promise<void>;
   moveCheckpoints(cwd: string, from: string, to: string): Promise<void>;
   copyCheckpoints(cwd: string, from: string, to: string): Promise<void>;

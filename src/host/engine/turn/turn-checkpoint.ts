@@ -83,7 +83,7 @@ export function finishCheckpoint(engine: Engine, session: LiveSession, run: Turn
   if (recordedTurn === undefined || !(run.sent || run.begun)) return;
   if (!captured && work.paths.size === 0) return;
   const end = captured
-    ? engine.captureCheckpoint(cwd, id, `${labelOf(engine, session, run)}-end`)
+    ? engine.captureCheckpoint(cwd, id, `${labelOf(engine, session, run)}-end`, "after work")
     : Promise.resolve(null);
   const recorded = Promise.all([end, engine.snapshots.settled(id)]).then(async ([atEnd]) => {
     const others = captured && atEnd && (await othersOf(session, captured, atEnd, work));
@@ -115,7 +115,7 @@ export function endCutOffTurns(engine: Engine): void {
     // Noted at once: if this host is cut off too, the next one can't tell it by the file's time any more.
     if (timed) turns.add(id, turn, { endedAt: overAt });
     const step = { notBefore: startedAt, startedAt };
-    const ended = engine.captureCheckpoint(cwd, id, `${turn}-end`).then(async (atEnd) => {
+    const ended = engine.captureCheckpoint(cwd, id, `${turn}-end`, "after work").then(async (atEnd) => {
       if (!atEnd) return;
       const paths = new Set(last.paths);
       const work = { since: startedAt, paths, steps: [step], elsewhere: [], ...(timed && { overAt }) };

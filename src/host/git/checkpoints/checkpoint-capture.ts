@@ -16,6 +16,7 @@ import {
   commitWorkingTree,
   failed,
   isKeptOutdated,
+  type Purpose,
   type WorkingTree,
 } from "./working-tree.ts";
 
@@ -35,7 +36,7 @@ export interface CapturedCheckpoint extends Pick<WorkingTree, "changed"> {
 export async function prepareCheckpoint(cwd: string): Promise<boolean> {
   const repository = await repositoryFolders(cwd);
   if (!repository || !(await isKeptOutdated(repository))) return true;
-  return (await commitWorkingTree(repository, "vorq checkpoint ahead")) !== null;
+  return (await commitWorkingTree(repository, "vorq checkpoint ahead", "before work")) !== null;
 }
 
 /**
@@ -46,11 +47,12 @@ export async function captureCheckpoint(
   cwd: string,
   sessionId: string,
   label: string,
+  purpose: Purpose = "before work",
 ): Promise<CapturedCheckpoint | null> {
   const repository = await repositoryOfSession(cwd);
   if (!repository) return null;
   const { root, gitDir, commonGitDir } = repository;
-  const committed = await commitWorkingTree(repository, `vorq checkpoint ${sessionId} ${label}`);
+  const committed = await commitWorkingTree(repository, `vorq checkpoint ${sessionId} ${label}`, purpose);
   if (!committed) return null;
   const { commit, changed } = committed;
   if (!(await pointTo(repository, checkpointRef(sessionId, label), commit))) return null;

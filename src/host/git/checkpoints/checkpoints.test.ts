@@ -562,6 +562,15 @@ test("a large file that something writes again and again is not copied without e
   // As if it had gone on for a while.
   notes.copied.bytes.model = MAX_NEW_BYTES;
   writeFiles(root, { ".git/vorq-checkpoint.json": JSON.stringify(notes) });
+  // What a request changes can be undone all the same, also when it commits.
+  for (const also of [() => {}, () => git(root, "commit", "--quiet", "--allow-empty", "--message", "b")]) {
+    const { plan } = await undo(root, () => {
+      train(9);
+      also();
+    });
+    expect(plan).toMatchObject({ restored: ["model"], leftOut: [] });
+    await presentTree(root);
+  }
   expect(await heldAfter(3)).toBe("a");
   const { plan } = await undo(root, () => {
     writeFiles(root, { a: "2" });

@@ -10,7 +10,7 @@ import { CAPTURE_TIMEOUT_MS, commitWorkingTree, type WorkingTree } from "./worki
 /** Stores the present working tree, for an undo. */
 export async function presentTree(repoRoot: string): Promise<WorkingTree | null> {
   const repository = await repositoryFolders(repoRoot);
-  return repository && commitWorkingTree(repository, "vorq checkpoint", true);
+  return repository && commitWorkingTree(repository, "vorq checkpoint", "undo");
 }
 
 /** Two commits or trees. */

@@ -74,7 +74,9 @@ const COUNTED_MS = 60 * 60 * 1000;
 
 /** The same object while it counts, else a new one. */
 export const stillCounted = (copied?: Copied): Copied =>
-  copied && Date.now() - copied.since < COUNTED_MS ? copied : { since: Date.now(), bytes: new Map() };
+  copied && Math.abs(Date.now() - copied.since) < COUNTED_MS
+    ? copied
+    : { since: Date.now(), bytes: new Map() };
 
 /**
  * The files of which snapshots have copied too much: a training run or a database writes them again between any two.

@@ -10,7 +10,7 @@ export async function undo(root: string, turn: () => void) {
   const since = Date.now();
   const before = await captureCheckpoint(root, "session", "1");
   turn();
-  const after = await captureCheckpoint(root, "session", "1-end");
+  const after = await captureCheckpoint(root, "session", "1-end", "after work");
   if (!before || !after) throw new Error("no checkpoint");
   const [paths = []] = await changedBetween(root, [[before.commit, after.commit]]);
   const plan = await planRestore(before, paths, undefined, since);

@@ -69,6 +69,9 @@ const slowCopies = new Map<string, number>();
 
 const newFilesLimit = ({ gitDir }: RepositoryFolders) => MAX_NEW_BYTES / 4 ** (slowCopies.get(gitDir) ?? 0);
 
+/** What a snapshot is taken for. */
+export type Purpose = "before work" | "after work" | "undo";
+
 /**
  * Stores all files that git does not ignore as a commit, without a ref yet. The person's index is not changed. Our
  * own index is kept, so that the next call only reads what has changed.
@@ -76,8 +79,7 @@ const newFilesLimit = ({ gitDir }: RepositoryFolders) => MAX_NEW_BYTES / 4 ** (s
 export async function commitWorkingTree(
   repository: RepositoryFolders,
   message: string,
-  /** The person waits for it, so it gets all the time. */
-  isAskedFor = false,
+  purpose: Purpose,
 ): Promise<WorkingTree | null> {
   const { root, gitDir, commonGitDir } = repository;
   const index = join(gitDir, `vorq-checkpoint-${randomUUID()}.index`);
@@ -104,7 +106,8 @@ export async function commitWorkingTree(
     const quiet = [...settings.flatMap((setting) => ["-c", setting]), ...args];
     const own = { GIT_LFS_SKIP_SMUDGE: "1", GIT_INDEX_FILE: index, ...environment };
     const began = Date.now();
-    const share = 2 ** ((isAskedFor ? 0 : slowBefore % SLOW_UNTIL_RETRY) + slowCommands);
+    // The person waits for an undo, so it gets all the time.
+    const share = 2 ** ((purpose === "undo" ? 0 : slowBefore % SLOW_UNTIL_RETRY) + slowCommands);
     const timeoutMs = Math.max(SHORTEST_TIMEOUT_MS, CAPTURE_TIMEOUT_MS / share);
     const result = await runGit(quiet, root, { ...options, timeoutMs, environment: own });
     if (result.timedOut) {
@@ -117,8 +120,11 @@ export async function commitWorkingTree(
   await keepNumbers(repository, keptIndex(repository));
   try {
     // Git may have cleaned up objects that only the kept index refers to: then begin again with a new one.
-    for (const prepare of [takeKept, beginAnew]) {
-      const kept = await prepare(repository, index, git, filtersOff);
+    for (const prepare of [
+      () => takeKept(repository, index, git, purpose),
+      () => beginAnew(repository, index, git, filtersOff),
+    ]) {
+      const kept = await prepare();
       const committed = kept && (kept.last ?? (await commit(repository, git, message, kept)));
       if (!kept || !committed) continue;
       const { changed, ...keptOn } = kept;
@@ -191,6 +197,7 @@ async function takeKept(
   repository: RepositoryFolders,
   index: string,
   git: IndexedGit,
+  purpose: Purpose,
 ): Promise<(Kept & Pick<WorkingTree, "changed">) | null> {
   const { root } = repository;
   const notes = readNotes(keptNotes(repository));
@@ -231,7 +238,8 @@ async function takeKept(
     ownersOnly.delete(path);
     if (isForOwnerOnly(stats)) ownersOnly.add(path);
     if (line.startsWith("?")) created.set(path, size);
-    if (size >= SMALL_BYTES) sizes.set(path, size);
+    // An undo needs all that a request has changed, so only what is written between requests can be left out.
+    if (size >= SMALL_BYTES && purpose === "before work") sizes.set(path, size);
   }
   const heavy = new Set(tooHeavy(created, newFilesLimit(repository)));
   const bytes = new Map(counted.bytes);
@@ -239,7 +247,7 @@ async function takeKept(
     if (!isLeftOut(path, heavy)) bytes.set(path, (bytes.get(path) ?? 0) + (sizes.get(path) ?? 0));
   }
   const copied = { ...counted, bytes };
-  const restless = copiedTooOften(copied).filter((path) => changed.has(path));
+  const restless = copiedTooOften(copied).filter((path) => sizes.has(path));
   for (const path of restless) heavy.add(path);
   if (restless.length > 0 && !(await takeOut(repository, git, restless))) return null;
   for (const path of restless) changed.delete(path);
@@ -391,7 +399,9 @@ async function prepareIndex(
   const args = ["ls-files", "--others", "--cached", "-v", "--exclude-standard", "-z"];
   const listed = await git([...args, ...passingOver(passedOver)], { truncateStdout: true });
   const large = new Set(passedOver);
-  const restless = new Set(copiedTooOften(copiedSoFar(repository)));
+  const leftOutBefore = new Set(readNotes(keptNotes(repository))?.kept.leftOut);
+  const often = copiedTooOften(copiedSoFar(repository));
+  const restless = new Set(often.filter((path) => leftOutBefore.has(path)));
   const sizes = new Map<string, number>();
   const ownersOnly: string[] = [];
   const marked: string[] = [];
