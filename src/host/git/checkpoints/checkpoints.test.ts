@@ -548,6 +548,13 @@ test("a capture that fails says at which step; a folder without repository says 
   }
 });
 
+test("a request that comes while the one before is being stored needn't store everything anew", async () => {
+  const root = temporaryRepository({ a: "1" });
+  const both = await Promise.all(["1-end", "2"].map((label) => captureCheckpoint(root, "session", label)));
+  const changes = { since: expect.any(String), paths: [], created: [] };
+  expect(both.map((captured) => captured?.changed)).toContainEqual(changes);
+});
+
 test("a large file that something writes again and again is not copied without end", async () => {
   const root = temporaryRepository({ a: "1" });
   const train = (step: number) => writeFiles(root, { model: `${step}`.repeat(SMALL_BYTES) });

@@ -13,6 +13,7 @@ import { inTurns } from "../../waiting/in-turns.ts";
 import type { GitResult } from "../command/git-result.ts";
 import { runGit } from "../command/run-git.ts";
 import { ownFiltersOff, type RepositoryFolders } from "../repository.ts";
+import { TaskQueue } from "../selective-commit/task-queue.ts";
 import { addAll, refusedFiles } from "./add-files.ts";
 import { keepNumbers } from "./file-numbers.ts";
 import { objectFile, writeCommit } from "./loose-objects.ts";
@@ -72,11 +73,16 @@ const newFilesLimit = ({ gitDir }: RepositoryFolders) => MAX_NEW_BYTES / 4 ** (s
 /** What a snapshot is taken for. */
 export type Purpose = "before work" | "after work" | "undo";
 
+const snapshots = new TaskQueue();
+
 /**
  * Stores all files that git does not ignore as a commit, without a ref yet. The person's index is not changed. Our
- * own index is kept, so that the next call only reads what has changed.
+ * own index is kept, so that the next call only reads what has changed; it waits until this one has ended.
  */
-export async function commitWorkingTree(
+export const commitWorkingTree = (repository: RepositoryFolders, message: string, purpose: Purpose) =>
+  snapshots.run(repository.gitDir, () => commitFiles(repository, message, purpose));
+
+async function commitFiles(
   repository: RepositoryFolders,
   message: string,
   purpose: Purpose,
