@@ -117,7 +117,13 @@ async function describe(
   };
 }
 
-/** `asOf` is that of the preview which the person saw: what has changed since is not taken from them unasked. */
+/** Begins the `asOf` of a preview that the person got because files had changed since the one before. */
+const ONCE_MORE = "once more ";
+
+/**
+ * `asOf` is that of the preview which the person saw: what has changed since is not taken from them unasked. They are
+ * asked again once. What changes even then stays, since a server may be writing to it all the time.
+ */
 export async function restoreTurn(
   engine: Engine,
   sessionId: string,
@@ -128,15 +134,17 @@ export async function restoreTurn(
   if (typeof found === "string") return { restored: [], deleted: [], failed: [], reason: found };
   const { checkpoint, present, records } = found;
   const plan = await planOf(found);
-  const since = asOf === undefined ? [] : await changedAfter(asOf, found, plan);
+  let since = asOf === undefined ? [] : await changedAfter(asOf.replace(ONCE_MORE, ""), found, plan);
   if (since.length > 0) {
     const changed = await describe(engine, sessionId, found, plan);
-    const perhapsTheirs = [...(changed.changedSince ?? []), ...(changed.besideCommand ?? [])];
-    if (since.some((path) => perhapsTheirs.includes(path))) {
-      return { restored: [], deleted: [], failed: [], changed };
+    const perhapsTheirs = new Set([...(changed.changedSince ?? []), ...(changed.besideCommand ?? [])]);
+    since = since.filter((path) => perhapsTheirs.has(path));
+    if (since.length > 0 && !asOf?.startsWith(ONCE_MORE)) {
+      const next = changed.asOf && { asOf: ONCE_MORE + changed.asOf };
+      return { restored: [], deleted: [], failed: [], changed: { ...changed, ...next } };
     }
   }
-  const { failed } = await applyRestore(checkpoint, plan, found.lookedAt);
+  const { failed } = await applyRestore(checkpoint, plan, found.lookedAt, since);
   const { restored, deleted } = plan;
   if (restored.length + deleted.length > failed.length) {
     // Recorded, so that the undo's own changes don't count as other people's work.

@@ -169,6 +169,19 @@ test("what the person saves after they were asked is not taken back", async () =
   expect(host.read("a.txt")).toBe("old\n");
 });
 
+test("what a server goes on writing stays as a whole, and the rest is undone when the person agrees again", async () => {
+  const files = ["a.txt", "shop.db", "shop.db-wal"];
+  for (const name of files) host.write(name, "old\n");
+  const id = await runs("echo 1 | tee a.txt shop.db > shop.db-wal");
+  const seen = await host.agent.planTurnRestore(id, 0);
+  host.write("shop.db-wal", "an order\n");
+  const { changed } = await host.agent.restoreTurn(id, 0, seen.asOf);
+  host.write("shop.db-wal", "two orders\n");
+  const { failed } = await host.agent.restoreTurn(id, 0, changed?.asOf);
+  expect(failed.sort()).toEqual(["shop.db", "shop.db-wal"]);
+  expect(files.map((name) => host.read(name))).toEqual(["old\n", "1\n", "two orders\n"]);
+});
+
 test.skipIf(process.platform === "win32")("what is saved while an undo is at work stays", async () => {
   for (const name of ["written.txt", "renamed.txt", "other.txt", "gone.txt"]) host.write(name, "old\n");
   const id = await runs("for f in written renamed other new; do echo agent > $f.txt; done; rm gone.txt");

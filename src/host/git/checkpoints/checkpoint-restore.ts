@@ -22,17 +22,18 @@ const MAX_SINGLE_FAILURES = 100;
 const FLUSHED_AT_ONCE = 100;
 
 /**
- * Changes the working tree only: the index, the branches and whatever the plan does not name stay. A file that
- * somebody has saved after `plannedAt` stays too. Answers the files that stay against the plan.
+ * Changes the working tree only: the index, the branches and whatever the plan does not name stay. So do the files in
+ * `saved`, and those that somebody has saved after `plannedAt`. Answers the files that stay against the plan.
  */
 export async function applyRestore(
   { commit, repoRoot }: CapturedCheckpoint,
   plan: Pick<RestorePlan, "restored" | "deleted" | "moved" | "madeFolders">,
   plannedAt = Number.POSITIVE_INFINITY,
+  saved: readonly string[] = [],
 ): Promise<{ failed: string[] }> {
   const failed = new Set<string>();
   const trash = new TrashFolder(repoRoot);
-  const standing = new StandingFiles(repoRoot, trash);
+  const standing = new StandingFiles(repoRoot, trash, saved);
   await standing.look([...plan.restored, ...plan.deleted], plannedAt);
   const takeTurns = inTurns();
   const attempt = async (path: string, whatFails: string, change: () => Promise<void> | void) => {

@@ -133,8 +133,8 @@ function restoreProblem({ failed, reason }: TurnRestoreResult): string | null {
 export const restoreTexts = {
   changed: () =>
     text(
-      "Nada foi desfeito: arquivos mudaram enquanto você decidia. Veja de novo o que será desfeito.",
-      "Nothing was undone: files changed while you were deciding. Look again at what will be undone.",
+      "Nada foi desfeito: arquivos mudaram enquanto você decidia. Veja de novo o que será desfeito. O que mudar outra vez fica como está.",
+      "Nothing was undone: files changed while you were deciding. Look again at what will be undone. What changes once more stays as it is.",
     ),
   unchanged: () => text("Os arquivos ficaram como estão.", "The files stay as they are."),
   failed: () =>
