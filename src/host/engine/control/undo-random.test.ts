@@ -23,6 +23,8 @@ interface Remembered {
   /** Files that the person changed last, during the turn or after it. */
   mine: Set<string>;
   mineSince: Set<string>;
+  /** Files that the person changed during the turn, also if the agent wrote them after that. */
+  mineOnce: Set<string>;
   isUndone?: true;
 }
 
@@ -59,11 +61,13 @@ test.each([1, 2, 3])("an undo takes the agent's work back and nobody else's (%i)
     log.push(`I change ${name}${during ? " meanwhile" : ""}`);
     const last = turns.at(-1);
     (during?.mine ?? last?.mineSince)?.add(name);
+    during?.mineOnce.add(name);
   };
 
   const agentTurn = async () => {
     const turn: Remembered = {
       ...{ before: present(), written: new Set(), ranCommand: false, mine: new Set(), mineSince: new Set() },
+      mineOnce: new Set(),
     };
     let child: ScriptedChild;
     if (id) child = await host.followUp(id, { turnIndex: turns.length });
@@ -128,7 +132,7 @@ test.each([1, 2, 3])("an undo takes the agent's work back and nobody else's (%i)
         expect(after[name], `${name} after ${told}`).toBe(wanted);
       }
       const isLost = now[name]?.startsWith("mine") && after[name] !== now[name];
-      const isMine = since.some(({ mine, mineSince }) => mine.has(name) || mineSince.has(name));
+      const isMine = since.some(({ mineOnce, mineSince }) => mineOnce.has(name) || mineSince.has(name));
       if (isLost) expect(named, `${name} is named by ${told}`).toContain(name);
       if (!isMine)
         expect(preview.changedSince ?? [], `${name} is nobody else's in ${told}`).not.toContain(name);
@@ -143,8 +147,8 @@ test.each([1, 2, 3])("an undo takes the agent's work back and nobody else's (%i)
     const gone = turns.slice(first);
     turns = turns.slice(0, first);
     const last = turns.at(-1);
-    for (const { written, mine, mineSince, ranCommand, isUndone } of gone) {
-      for (const name of [...mine, ...mineSince]) last?.mineSince.add(name);
+    for (const { written, mine, mineSince, mineOnce, ranCommand, isUndone } of gone) {
+      for (const name of [...mineOnce, ...mineSince]) last?.mineSince.add(name);
       // What was taken back is no longer the agent's.
       if (isUndone) continue;
       for (const name of written) last?.written.add(name);
