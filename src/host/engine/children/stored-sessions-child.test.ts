@@ -1,6 +1,7 @@
 import { rmSync, writeFileSync } from "node:fs";
 import { afterEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
+import { OwnTurnError } from "../../runners/turn-errors.ts";
 import type { ScriptedChild } from "../scripted-child.fixture.ts";
 import { newSignal } from "../state/turns/turn-run.ts";
 import { TestEngine } from "../test-engine.fixture.ts";
@@ -39,6 +40,18 @@ test("a child that another program has outrun is replaced by one that knows the 
   const { length } = host.harness.children;
   expect(await host.followUp(id, { turnIndex: 2 })).toBe(host.harness.children.at(-1));
   expect(host.harness.children).toHaveLength(length);
+  other.dispose();
+});
+
+test("a page that has missed requests of another program reads these before its own is taken", async () => {
+  host = new TestEngine();
+  const { id } = await host.idle(["first", "second"]);
+  const other = host.another();
+  const late = host.turn({ sessionId: id, prompt: "third", turnIndex: 1 });
+  await expect(other.start(late)).rejects.toBeInstanceOf(OwnTurnError);
+  expect(host.types(late.turnId)).toEqual(["idle"]);
+  expect(await other.start({ ...late, turnIndex: 2 })).toMatchObject({ sessionId: id });
+  expect([...host.services.turns.read(id).keys()]).toEqual([0, 1, 2]);
   other.dispose();
 });
 

@@ -7,12 +7,13 @@ import { InactiveTurnError, OwnTurnError, ScheduledSessionBusyError } from "../.
 import { ensureSession } from "../../children/open-session.ts";
 import { replaceChild, retireOutrun } from "../../children/retire-idle.ts";
 import { assertFolder } from "../../children/spawn-child.ts";
+import { readTimeline } from "../../history/timeline.ts";
 import { seedUsage } from "../../history/usage-seed.ts";
 import { accountSettled } from "../../memory/project-memory-guard.ts";
 import { sessionNotFound } from "../../messages.ts";
 import { lastRecorded, recordMessage } from "../../records/message-record.ts";
 import { MODE_KEY, PERMISSION_MODE_KEY } from "../../records/stored-modes.ts";
-import { lastAtWork } from "../../records/turn-records.ts";
+import { harnessTurn, lastAtWork } from "../../records/turn-records.ts";
 import type { Engine } from "../../state/engine.ts";
 import type { LiveSession } from "../../state/sessions/live-session.ts";
 import type { SessionPermit } from "../../state/sessions/session-authority.ts";
@@ -70,6 +71,8 @@ async function admitFollowUp(
   // Checked here, since a running agent would only notice a missing folder in the middle of its work.
   assertFolder(entry.cwd);
   ensureIdle(engine, id);
+  await ensureSeen(engine, id, request);
+  permit.check();
   const wanted = request.model?.trim();
   const model = wanted ? await engine.resolveModel(wanted) : undefined;
   permit.check();
@@ -165,6 +168,23 @@ export function ensureNotWorkedOn({ registry, table, worker }: Engine, id: strin
       "Another window of the app is working on this session. Wait for the run to finish.",
     ),
   );
+}
+
+/**
+ * Throws when another window has gone on with the conversation since the page read it: the message would take the place
+ * of one that the page doesn't show. The page is told that the session rests; it then reads what is new, and sends the
+ * message again.
+ */
+async function ensureSeen(engine: Engine, id: string, { shownTurn, turnId }: FollowUpRequest): Promise<void> {
+  if (shownTurn === undefined) return;
+  const records = engine.turns.read(id);
+  const there = records.get(harnessTurn(records, shownTurn));
+  if (!there || there.waiting || there.unsent !== undefined) return;
+  // The records may be longer than the conversation.
+  const { entries } = await readTimeline(engine, id);
+  if (!entries.some((entry) => entry.kind === "user" && entry.turnIndex >= shownTurn)) return;
+  engine.emit(id, { type: "status", status: "idle" }, turnId);
+  throw new OwnTurnError();
 }
 
 function ensureIdle(engine: Engine, id: string): void {
