@@ -118,8 +118,14 @@ export class ChatService {
     return { message, answering: this.#start(withModel({ ...conversation, messages }, model), subject) };
   }
 
-  /** Replaces a message and removes everything after it. */
-  edit(id: string, messageId: string, typed: string, model: string): Asked | undefined {
+  /** Replaces a message and removes everything after it, unless there are questions that are not among `later`. */
+  edit(
+    id: string,
+    messageId: string,
+    typed: string,
+    model: string,
+    later: readonly unknown[],
+  ): Asked | undefined {
     const text = typed.trim();
     if (text === "") return undefined;
     const { conversation } = this.load(id);
@@ -130,6 +136,16 @@ export class ChatService {
       return this.#fail(
         id,
         t("Só é possível editar mensagens do usuário.", "Only user messages can be edited."),
+      );
+    }
+    const isUnseen = ({ id: other, role }: ChatMessage) => role === "user" && !later.includes(other);
+    if (conversation.messages.slice(place + 1).some(isUnseen)) {
+      return this.#fail(
+        id,
+        t(
+          "A conversa continuou em outra janela. Veja o que há de novo antes de editar.",
+          "The conversation went on in another window. Look at what is new before you edit.",
+        ),
       );
     }
     const message = newMessage(text, edited.attachments);

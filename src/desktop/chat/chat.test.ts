@@ -107,7 +107,13 @@ test("an edited or repeated question has one answer, whatever ran before", async
   const { message } = await send(id, "first");
   await told("delta");
   gateway.play(begun("older"));
-  const edited = await ask("app/chat/edit", { id, messageId: message?.id ?? "", text: "second", model: "" });
+  const edited = await ask("app/chat/edit", {
+    id,
+    messageId: message?.id ?? "",
+    text: "second",
+    model: "",
+    later: [],
+  });
   await told("delta", 2);
   gateway.play(whole("new"));
   await ask("app/chat/retry", { id, model: "other" });
@@ -119,8 +125,21 @@ test("an edited or repeated question has one answer, whatever ran before", async
   expect((await load(id)).messages[0]?.id).toBe(edited.message?.id);
 
   const answer = (await load(id)).messages[1]?.id ?? "";
-  expect(await ask("app/chat/edit", { id, messageId: answer, text: "forged", model: "" })).toEqual({});
+  expect(await ask("app/chat/edit", { id, messageId: answer, text: "forged", model: "", later: [] })).toEqual(
+    {},
+  );
   expect(events.at(-1)).toMatchObject({ kind: "error", error: "Only user messages can be edited." });
+});
+
+test("an edit removes no question that was asked in another window", async () => {
+  const id = await begin();
+  const { message } = await send(id, "first");
+  const { message: next } = await send(id, "second");
+  const edit = { id, messageId: message?.id ?? "", text: "changed", model: "" };
+  expect(await ask("app/chat/edit", { ...edit, later: [] })).toEqual({});
+  expect(await texts(id)).toContain("second");
+  await ask("app/chat/edit", { ...edit, later: [next?.id ?? ""] });
+  expect(await texts(id)).not.toContain("second");
 });
 
 test("an answer stays when the person asks for another one and none comes", async () => {
@@ -217,7 +236,13 @@ test("what was said is found, and a deleted conversation is gone with its answer
   gateway.play(begun("The capital is Brasília"));
   const { message } = await send(id, "Which town?");
   gateway.play(begun("The capital is Brasília"));
-  await ask("app/chat/edit", { id, messageId: message?.id ?? "", text: "Which capital?", model: "" });
+  await ask("app/chat/edit", {
+    id,
+    messageId: message?.id ?? "",
+    text: "Which capital?",
+    model: "",
+    later: [],
+  });
   await told("delta");
   await ask("app/chat/stop", { id });
   const find = async (query: string) => {

@@ -45,8 +45,8 @@ export function chat({ shell, tell, analytics }: Pick<Desktop, "shell" | "tell" 
         const images = readUploads(attachments);
         return service.send(str(id), { text: str(text), model: str(model), images }) ?? {};
       },
-      "app/chat/edit": ({ id, messageId, text, model }) =>
-        service.edit(str(id), str(messageId), str(text), str(model)) ?? {},
+      "app/chat/edit": ({ id, messageId, text, model, later }) =>
+        service.edit(str(id), str(messageId), str(text), str(model), asArray(later) ?? []) ?? {},
       "app/chat/stop": ({ id }) => {
         service.stop(str(id));
         return {};

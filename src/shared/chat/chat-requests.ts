@@ -31,7 +31,8 @@ export interface ChatMethods {
     Asked | Nothing
   >;
   "app/chat/edit": Method<
-    ConversationPlace & ChosenModel & { messageId: string; text: string },
+    /** `later`: the messages after it that the person sees, which are removed. */
+    ConversationPlace & ChosenModel & { messageId: string; text: string; later: readonly string[] },
     Asked | Nothing
   >;
   "app/chat/stop": Method<ConversationPlace, Nothing>;

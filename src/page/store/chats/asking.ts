@@ -65,8 +65,10 @@ export function createAsking(options: AskingOptions): Asking {
     },
     edit(chat, entry, text) {
       const entries = chat.entries.peek();
-      return ask(options, chat, entries.slice(0, entries.indexOf(entry)), text, (id) =>
-        host.request("app/chat/edit", { id, messageId: entry.id, text, model: chat.model.peek() }),
+      const place = entries.indexOf(entry);
+      const later = entries.slice(place + 1).map((other) => other.id);
+      return ask(options, chat, entries.slice(0, place), text, (id) =>
+        host.request("app/chat/edit", { id, messageId: entry.id, text, model: chat.model.peek(), later }),
       );
     },
     async retry(chat) {
