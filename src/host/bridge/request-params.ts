@@ -205,6 +205,7 @@ export function harnessProviderDraft(value: unknown): HarnessProviderDraft {
     ...(typeof record.apiKey === "string" && { apiKey: record.apiKey }),
     clearApiKey: record.clearApiKey === true,
     models,
+    ...(record.seen !== undefined && { seen: record.seen }),
   };
 }
 

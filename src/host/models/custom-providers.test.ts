@@ -69,6 +69,14 @@ test("a provider keeps its id, its place and its key; the page never sees the ke
   expect(() => deleteHarnessProvider(first?.id ?? "", root)).toThrow("Provider not found.");
 });
 
+test("a form that was opened before another window saved the provider doesn't undo that", () => {
+  const [seen] = save();
+  const { id = "" } = seen ?? {};
+  const [changed] = save({ id, seen, models: [model, { ...model, id: "added" }] });
+  expect(() => save({ id, seen, name: "Other" })).toThrow("changed in another window");
+  expect(save({ id, seen: changed, name: "Other" })[0]?.name).toBe("Other");
+});
+
 test.each<[Partial<HarnessProviderDraft>, string]>([
   [{ name: " " }, "Enter a provider name."],
   [{ models: [] }, "Add at least one valid model."],

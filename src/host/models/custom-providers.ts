@@ -1,5 +1,6 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
+import { isDeepStrictEqual } from "node:util";
 import { t } from "../../shared/language/ui-language.ts";
 import {
   HARNESS_PROVIDER_APIS,
@@ -47,6 +48,8 @@ export interface HarnessProviderDraft {
   apiKey?: string;
   clearApiKey: boolean;
   models: HarnessProviderModel[];
+  /** The stored provider that the page knows. */
+  seen?: unknown;
 }
 
 export const harnessProvidersFile = (root = storeRoot()) => join(root, "harness-providers.json");
@@ -86,12 +89,13 @@ export function readHarnessProviderRegistryQuietly(root?: string): HarnessProvid
 export function publicHarnessProviderSettings(
   registry = readHarnessProviderRegistry(),
 ): HarnessProviderSettings {
-  const providers = registry.providers.map(({ apiKey, ...provider }) => ({
-    ...provider,
-    hasApiKey: apiKey !== undefined,
-  }));
-  return { providers };
+  return { providers: registry.providers.map(publicProvider) };
 }
+
+const publicProvider = ({ apiKey, ...provider }: HarnessProvider): PublicHarnessProvider => ({
+  ...provider,
+  hasApiKey: apiKey !== undefined,
+});
 
 /** Adds a provider, or replaces the one with the draft's id. */
 export function saveHarnessProvider(draft: HarnessProviderDraft, root?: string): HarnessProviderSettings {
@@ -104,7 +108,16 @@ export function saveHarnessProvider(draft: HarnessProviderDraft, root?: string):
         t("O limite de provedores locais foi atingido.", "The local provider limit has been reached."),
       );
     }
-    const provider = validatedDraft(draft, providers[index]);
+    const existing = providers[index];
+    if (existing && draft.seen !== undefined && !isDeepStrictEqual(publicProvider(existing), draft.seen)) {
+      throw new Error(
+        t(
+          "O provedor mudou em outra janela. Cancele para ver o que há de novo, ou salve outra vez para ficar com esta versão.",
+          "The provider changed in another window. Cancel to see what is new, or save again to keep this version.",
+        ),
+      );
+    }
+    const provider = validatedDraft(draft, existing);
     return index < 0 ? [...providers, provider] : providers.with(index, provider);
   });
 }

@@ -12,6 +12,7 @@ import type {
   HarnessProviderApi,
   HarnessProviderModel,
   HarnessProviderSettings,
+  PublicHarnessProvider,
 } from "../models/harness-provider.ts";
 import type { RuleScope } from "../permissions/rule-offer.ts";
 import type { PluginMethods } from "../plugins/plugin-requests.ts";
@@ -101,6 +102,8 @@ export interface ProviderDraft {
   apiKey: string;
   clearApiKey: boolean;
   models: HarnessProviderModel[];
+  /** The stored provider that the page knows; the draft is refused when another window has changed it since. */
+  seen?: PublicHarnessProvider;
 }
 
 /**

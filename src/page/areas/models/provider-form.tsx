@@ -31,7 +31,7 @@ interface FormProps {
 }
 
 export function ProviderForm({ provider, saved, cancel }: FormProps) {
-  const { host } = useWorkbench();
+  const { host, models } = useWorkbench();
   const { run, problem, isBusy } = useAction();
   const form = useRef<HTMLFormElement>(null);
   useLayoutEffect(() => {
@@ -42,12 +42,19 @@ export function ProviderForm({ provider, saved, cancel }: FormProps) {
   const { form: draft, isUnsaved, change, forget } = useKeptForm(formName(provider?.id), begin, ["apiKey"]);
   const changeModel = (index: number, changed: Partial<HarnessProviderModel>) =>
     change({ models: draft.models.map((model, at) => (at === index ? { ...model, ...changed } : model)) });
-  const save = () =>
-    run(async () => {
-      const { providers } = await host.request("harness/providers/save", { provider: cleaned(draft) });
+  const save = async () => {
+    const isSaved = await run(async () => {
+      const sent = { ...cleaned(draft), ...(provider && { seen: provider }) };
+      const { providers } = await host.request("harness/providers/save", { provider: sent });
       forget();
       saved(providers);
     });
+    if (isSaved) return;
+    const { providers } = await host.request("harness/providers/list").catch(() => ({ providers: [] }));
+    // Another window may have changed it: the person has been told, so the next attempt is based on that. If it was
+    // deleted there, the form stays.
+    if (providers.some(({ id }) => id === provider?.id)) models.takeProviders(providers);
+  };
   return (
     <form ref={form} class="provider-form" {...savedWith(save, isBusy)}>
       <UnsavedNote isUnsaved={isUnsaved} />
