@@ -76,6 +76,19 @@ test("what is used in the evening, when the gateway's next day has begun, counts
   expect((await fetchDailyUsage(auth, 3, now)).at(-1)).toMatchObject({ date: "2024-03-10", requests: 2 });
 });
 
+test("a gateway that names thousands of models holds up neither the host nor the page", async () => {
+  const perPage = 40_000;
+  for (const page of ["a", "b", "c", "d", "e"]) {
+    const results = Array.from({ length: perPage }, (_, n) => ({ model: `${page}${n}`, input_tokens: n }));
+    const data = [{ start_time: utc("2024-03-10"), results }];
+    gateway.play({ route: "/usage/responses", body: { data, has_more: true, next_page: page } });
+  }
+  const today = (await fetchDailyUsage(auth, 3, now)).at(-1);
+  expect(today?.inputTokens).toBe((5 * perPage * (perPage - 1)) / 2);
+  expect(today?.perModel[0]).toMatchObject({ model: "a39999" });
+  expect(today?.perModel.length).toBeLessThan(1000);
+});
+
 test("no more than five pages are read", async () => {
   gateway.play({ route: "/usage/responses", times: 9, body: { has_more: true, next_page: "next" } });
   await fetchDailyUsage(auth, 30, now);

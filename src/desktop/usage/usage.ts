@@ -14,6 +14,8 @@ import { asArray, asNumber, asRecord, asString, type JsonRecord } from "../../sh
 const REQUEST_TIMEOUT_MS = 30_000;
 const MAX_PAGES = 5;
 const MAX_BUCKETS = 31;
+/** So many models are listed for each day, those with the most use first. Days and costs still count all of them. */
+const MOST_MODELS = 200;
 
 type UsageAuth = Pick<DesktopAuthSession, "checkSession">;
 
@@ -77,7 +79,8 @@ export async function fetchUsageCosts(days = USAGE_WINDOW_DAYS, now = new Date()
     currency: asString(answer.currency),
     perModel: [...costs]
       .map(([model, cost]) => ({ model, cost }))
-      .sort((left, right) => right.cost - left.cost || inPlainOrder(left.model, right.model)),
+      .sort((left, right) => right.cost - left.cost || inPlainOrder(left.model, right.model))
+      .slice(0, MOST_MODELS),
   };
 }
 
@@ -114,21 +117,25 @@ function localDates(days: number, now: Date): string[] {
 const startOf = ([first = ""]: string[]) => Date.parse(`${first}T00:00:00Z`) / 1000;
 
 function foldUsage(buckets: unknown[], dates: string[]): UsageDay[] {
-  const days = new Map(dates.map((date) => [date, emptyDay(date)]));
+  const days = new Map(dates.map((date) => [date, { day: emptyDay(date), models: new Map() as Models }]));
   // In the evening in America, the gateway's next day has already begun: that counts for today.
   const today = startOf(dates.slice(-1));
   for (const bucket of records(buckets)) {
     const start = new Date(Math.min(count(bucket.start_time), today) * 1000);
-    const day = days.get(dateText(start.getUTCFullYear(), start.getUTCMonth(), start.getUTCDate()));
-    if (day) for (const result of records(bucket.results)) addResult(day, result);
+    const found = days.get(dateText(start.getUTCFullYear(), start.getUTCMonth(), start.getUTCDate()));
+    if (found) for (const result of records(bucket.results)) addResult(found.day, found.models, result);
   }
-  for (const { perModel } of days.values()) {
-    perModel.sort((left, right) => right.tokens - left.tokens || inPlainOrder(left.model, right.model));
-  }
-  return [...days.values()];
+  return [...days.values()].map(({ day, models }) => ({
+    ...day,
+    perModel: [...models.values()]
+      .sort((left, right) => right.tokens - left.tokens || inPlainOrder(left.model, right.model))
+      .slice(0, MOST_MODELS),
+  }));
 }
 
-function addResult(day: UsageDay, result: JsonRecord): void {
+type Models = Map<string, UsageDay["perModel"][number]>;
+
+function addResult(day: UsageDay, models: Models, result: JsonRecord): void {
   const input = count(result.input_tokens);
   const output = count(result.output_tokens);
   const requests = count(result.num_model_requests);
@@ -138,13 +145,10 @@ function addResult(day: UsageDay, result: JsonRecord): void {
   day.reasoningTokens += count(result.reasoning_tokens);
   day.requests += requests;
   const name = modelOf(result);
-  let model = day.perModel.find((known) => known.model === name);
-  if (!model) {
-    model = { model: name, tokens: 0, requests: 0 };
-    day.perModel.push(model);
-  }
+  const model = models.get(name) ?? { model: name, tokens: 0, requests: 0 };
   model.tokens += input + output;
   model.requests += requests;
+  models.set(name, model);
 }
 
 const emptyDay = (date: string): UsageDay => ({
