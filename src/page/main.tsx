@@ -17,7 +17,7 @@ import { carryOver, hostStorage } from "./store/kept/host-storage.ts";
 import { createLayout } from "./store/kept/layout.ts";
 import { createWorkbench, type Workbench, WorkbenchContext } from "./store/workbench.ts";
 import { keepListMarks } from "./text/copied-lists.ts";
-import { drawOnlyDrawable } from "./text/drawable.ts";
+import { drawOnlyDrawable, pasteOnlyDrawable } from "./text/drawable.ts";
 import { showKeyBesideOne } from "./ui/keyboard/chords.ts";
 
 declare const vorq: PageBridgeApi;
@@ -52,6 +52,7 @@ function showWorkbench(host: Host): void {
   saveInTime(workbench);
   refuseFileDrops();
   document.addEventListener("copy", keepListMarks);
+  pasteOnlyDrawable();
   beginWithSignIn(workbench);
 }
 

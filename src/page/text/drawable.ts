@@ -1,4 +1,5 @@
 import { options, type VNode } from "preact";
+import { insertText } from "../ui/writing/insert-text.ts";
 
 /** Characters that join the letter before them: accents, skin tones, and invisible ones. */
 const JOINING = "[\\p{M}\\p{Emoji_Modifier}\\p{Default_Ignorable_Code_Point}]";
@@ -19,4 +20,15 @@ export function drawOnlyDrawable(): void {
     const drawn: { props: unknown } = node;
     if (typeof drawn.props === "string") drawn.props = drawable(drawn.props);
   };
+}
+
+/** The same for what a person pastes or drops into a field: a web page can put any text in place of the copied one. */
+export function pasteOnlyDrawable(): void {
+  document.addEventListener("beforeinput", (event) => {
+    const given = event.data ?? "";
+    const text = drawable(given);
+    if (event.defaultPrevented || text === given) return;
+    event.preventDefault();
+    insertText(text);
+  });
 }

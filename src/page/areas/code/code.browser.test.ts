@@ -271,6 +271,14 @@ test("a picture that was forgotten is pasted where the request is written anew",
     .toEqual([expect.stringContaining('vendas.xlsx"\n- /home/ana/.estado/attachments/s/tela.png')]);
 });
 
+test("a pasted letter with endless accents doesn't hold the page up", async () => {
+  const page = await openPage(browser, folder, "code/attachments/files");
+  const field = page.locator("[data-console]");
+  await field.fill("");
+  await page.keyboard.insertText(`a${"\u0301".repeat(150_000)} ok`);
+  expect(await field.inputValue()).toMatch(/^\S{1,20} ok$/u);
+});
+
 test("a request waits for its files, and stays when one cannot be taken", async () => {
   const page = await openPage(browser, folder, "code/attachments/files");
   const prompts = async () => (await sent(page, "agent/start")).map((params) => Object(params).prompt);
