@@ -520,11 +520,15 @@ test("an edited request takes the place of the old one and of everything after i
   expect(sessions.byKey("s2")).toBe(session);
 });
 
-test("an edited request is carried out in the mode that the person has chosen for it", async () => {
+test.each([
+  ["since the last request", "build"],
+  ["before the last request", "plan"],
+] as const)("an edited request changes no files when planning was chosen %s", async (_, mode) => {
+  const entries = [user(0, "First"), answer("Done."), { ...user(1, "Second"), mode }, answer("Done.")];
   const { sessions, conversation, requests } = openWorkbench({
     "agent/start": { sessionId: "s2" },
     "agent/rewind": { forked: true, sessionId: "s2", mode: "build" },
-    "sessions/timeline": { entries: [user(0, "First"), answer("Done.")], mode: "build" },
+    "sessions/timeline": { entries, mode },
   });
   const session = sessions.open("s1");
   await vi.waitFor(() => expect(session.history.value).toBe("read"));

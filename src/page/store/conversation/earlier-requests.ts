@@ -50,9 +50,9 @@ export function createEarlierRequests(
     if (changed) return { changed };
     if (!result.forked || !result.sessionId) throw new Error(result.forkError);
     batch(() => {
-      // The request keeps its mode, unless the person has chosen another one since the last request.
+      // What was planned is planned again, unless the person has chosen otherwise since the last request.
       const last = session.turns.peek().findLast(({ request }) => request !== null)?.request;
-      if (result.mode && session.mode.peek() === (last?.mode ?? "build")) session.mode.value = result.mode;
+      if (result.mode === "plan" && last?.mode !== "plan") session.mode.value = "plan";
       sessions.name(session, result.sessionId ?? sessionId);
       dropTurns(session, ({ request }) => (request?.turnIndex ?? -1) >= turnIndex);
     });
