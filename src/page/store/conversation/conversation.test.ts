@@ -537,6 +537,23 @@ test.each([
   expect(requests("agent/start")).toMatchObject([{ prompt: "First", mode: "plan" }]);
 });
 
+test("what the person chooses while the answer with a conversation is on its way holds for the next request", async () => {
+  const { sessions, conversation, requests } = openWorkbench({
+    "agent/start": { sessionId: "s1" },
+    "sessions/timeline": async (_, play) => {
+      await play.wait(5);
+      return { entries: [user(0, "First")], mode: "build", permissionMode: "bypass" };
+    },
+  });
+  const session = sessions.open("s1");
+  const chosen = { mode: "plan", permissionMode: "always-ask" } as const;
+  await conversation.setModes(session, chosen);
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  write(session, "Second");
+  await conversation.send(session);
+  expect(requests("agent/start")).toMatchObject([chosen]);
+});
+
 test("what is sent while an earlier request is being replaced follows the new one", async () => {
   const { sessions, conversation, send, requests } = openWorkbench({
     "agent/start": { sessionId: "s2" },

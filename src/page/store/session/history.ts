@@ -42,6 +42,8 @@ export function createHistoryReader(host: Host, now: () => number): (session: Se
     if (session.history.peek() === "unread") session.history.value = "reading";
     const wasRunning = session.status.peek() === "running";
     const cards = session.cards.peek();
+    const mode = session.mode.peek();
+    const permissionMode = session.permissionMode.peek();
     const timeline = await host.request("sessions/timeline", { sessionId, part: "steps" }).catch((error) => {
       session.historyProblem.value = errorMessage(error);
       return null;
@@ -51,7 +53,15 @@ export function createHistoryReader(host: Host, now: () => number): (session: Se
     takeUnsent(session, timeline);
     if (timeline && wasRunning && session.status.peek() !== "running") return false;
     // When the person has gone back to an earlier request, the session has another id and another conversation.
-    if (sessionId === session.id.peek()) batch(() => showHistory(session, timeline, cards, now()));
+    if (sessionId !== session.id.peek()) return true;
+    batch(() => {
+      showHistory(session, timeline, cards, now());
+      // What the person has chosen during the read holds; the answer may still have what was chosen before.
+      if (timeline?.mode && session.mode.peek() === mode) session.mode.value = timeline.mode;
+      if (timeline?.permissionMode && session.permissionMode.peek() === permissionMode) {
+        session.permissionMode.value = timeline.permissionMode;
+      }
+    });
     return true;
   };
 
@@ -160,8 +170,6 @@ function showHistory(
   takeOutSent(session);
   session.history.value = "read";
   session.runs.value = new Map(timeline.runs?.map((run) => [run.id, run]));
-  if (timeline.mode) session.mode.value = timeline.mode;
-  if (timeline.permissionMode) session.permissionMode.value = timeline.permissionMode;
   if (timeline.usage) session.usage.value = timeline.usage;
   showCards(session, timeline, cardsBefore);
   // Runs of a workflow are shown in its step.
