@@ -170,6 +170,15 @@ test("the tour offers what else there is, each thing once, until the person has 
   expect(text).toMatch(/Drew 3 boxes[\s\S]+turned on in the settings/);
 });
 
+test("a file that is there already is read, then replaced", () => {
+  const unread = "Error: You haven't read all of a.txt as it is now: read it, then change what is to change.";
+  const { calls, text } = play("crie a.txt com novo e rode ls", [unread, "velho"]);
+  expect(calls.map(({ name }) => name)).toEqual(["write", "read", "write", "bash"]);
+  expect(text).toContain("Escrevi a.txt.");
+  expect(text).not.toContain("falhou");
+  expect(play("crie a.txt com novo", [unread, "velho", unread]).text).toContain("falhou");
+});
+
 test("a failure ends the plan, and the summary claims no more than was seen", () => {
   const { calls, text } = play("read a.txt and run `date`", ["Error: no such file"]);
   expect(calls).toHaveLength(1);

@@ -86,7 +86,7 @@ function agentTurn(dialogue: Dialogue, message: string, asked: number): Turn {
     if (output === undefined) return { call: { name: step.tool, args } };
     const result: Done = { step, args, output: output.replace(/^Error: /, ""), outcome: outcomeOf(output) };
     done.push(result);
-    if (result.outcome !== "good") break;
+    if (result.outcome !== "good" && !step.isTriedAgain?.(result.output)) break;
   }
   if (stage) return { text: JSON.stringify(stageResult(stage.kind, done)) };
   const plan = wishes.find((wish) => wish.kind === "plan");
@@ -133,6 +133,7 @@ function outcomeOf(output: string): Done["outcome"] {
 function tell(done: Done, language: Language): string {
   const { step, outcome, output } = done;
   if (outcome === "good") return step.tell(done);
+  if (step.isTriedAgain?.(output)) return "";
   if (outcome === "refused") return language === "pt" ? `${step.tool}: recusado.` : `${step.tool}: refused.`;
   if (step.tellFailure) return step.tellFailure(done);
   const lines = output.trim().split("\n");

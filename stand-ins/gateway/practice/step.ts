@@ -18,6 +18,8 @@ export interface Step {
   tell(done: Done): string;
   /** The same for a call that failed. Without it, the summary says why. */
   tellFailure?(done: Done): string;
+  /** Whether later steps mend this failure, so that it neither ends the plan nor is told. */
+  isTriedAgain?(output: string): boolean;
 }
 
 export type Say = (pt: string, en: string) => string;

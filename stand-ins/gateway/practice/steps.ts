@@ -37,7 +37,7 @@ export function stepsFor(wish: Wish, dialogue: Dialogue): Step[] {
     case "replace":
       return [readStep(say, () => wish.file), editStep(say, wish, tools)];
     case "create":
-      return [writeStep(say, wish.file, () => wish.content)];
+      return writeSteps(say, wish.file, () => wish.content);
     case "run":
       return [commandStep(say, wish.command)];
     case "search":
@@ -92,7 +92,7 @@ function tour(say: Say, dialogue: Dialogue): Step[] {
     listStep(say),
     readStep(say, (done) => textFileIn(done.find(({ step }) => step.tool === "glob")?.output ?? "")),
     questionStep(say, tools, question),
-    writeStep(say, file, (done) => (agreed(done) ? content : undefined)),
+    ...writeSteps(say, file, (done) => (agreed(done) ? content : undefined)),
     commandStep(say, "date"),
     planStep(say, (done) => ["done", agreed(done) ? "done" : "pending", "done"]),
     ...offerSteps(say, dialogue),
@@ -235,8 +235,13 @@ function editStep(
   };
 }
 
-function writeStep(say: Say, path: string, contentOf: (done: readonly Done[]) => string | undefined): Step {
-  return {
+/** A file that is there already can only be replaced once it has been read. */
+function writeSteps(
+  say: Say,
+  path: string,
+  contentOf: (done: readonly Done[]) => string | undefined,
+): Step[] {
+  const write: Step = {
     tool: "write",
     args(done) {
       const content = contentOf(done);
@@ -244,6 +249,14 @@ function writeStep(say: Say, path: string, contentOf: (done: readonly Done[]) =>
     },
     tell: () => say(`Escrevi ${path}.`, `Wrote ${path}.`),
   };
+  const first: Step = { ...write, isTriedAgain: (output) => output.startsWith("You haven't read") };
+  const isUnread = (done: readonly Done[]) =>
+    done.some(({ step, outcome }) => step === first && outcome === "failed");
+  return [
+    first,
+    readStep(say, (done) => (isUnread(done) ? path : undefined)),
+    { ...write, args: (done) => (isUnread(done) ? write.args(done) : undefined) },
+  ];
 }
 
 function commandStep(say: Say, command: string): Step {
