@@ -143,6 +143,7 @@ function Uncommitted({ session, changes }: { session: Session; changes: Changes 
     changes.pick(paths, isPicked);
   };
   const canCommit = !open?.conflict && !scope.blockedReason && !scope.isCommitting;
+  const onDisk = open && <FileOnDisk session={session} scope={scope} change={open} />;
   const paths = scope.changes.map(({ path }) => path);
   return (
     <>
@@ -201,9 +202,10 @@ function Uncommitted({ session, changes }: { session: Session; changes: Changes 
               refresh={changes.read}
               scope={scope}
               item={{ path: open.path, source: changes.versionOf(open) }}
+              instead={changes.versionOf(open) === "workingTree" && onDisk}
             />
           ) : (
-            <FileOnDisk session={session} scope={scope} change={open} />
+            onDisk
           )}
         </div>
       )}
@@ -217,7 +219,7 @@ interface FileOnDiskProps {
   change: CommitChange;
 }
 
-/** During a merge no commit can be previewed, so this shows the file as it is on the disk. */
+/** Compares the file on the disk with the last commit, for when no commit can be previewed, as during a merge. */
 function FileOnDisk({ session, scope, change }: FileOnDiskProps) {
   const { host } = useWorkbench();
   const { path, from, untracked, indexStatus, worktreeStatus } = change;

@@ -1,3 +1,4 @@
+import type { ComponentChildren } from "preact";
 import { useEffect, useMemo, useState } from "preact/hooks";
 import type { CommitScope, CommitSelectionItem } from "../../../shared/git/commit-selection.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
@@ -37,10 +38,12 @@ interface SelectedFileProps {
   refresh: () => Promise<void>;
   scope: CommitScope;
   item: CommitSelectionItem;
+  /** Shown while no commit can be previewed, as when other files are being written all the time. */
+  instead: ComponentChildren;
 }
 
 /** The changes that a commit would make to this file. */
-export function SelectedFile({ session, refresh, scope, item }: SelectedFileProps) {
+export function SelectedFile({ session, refresh, scope, item, instead }: SelectedFileProps) {
   const { host } = useWorkbench();
   const dir = session.folder.value;
   const { result, problem } = useRead(`${scope.snapshot} ${item.source} ${item.path}`, () =>
@@ -50,7 +53,14 @@ export function SelectedFile({ session, refresh, scope, item }: SelectedFileProp
     // The usual reason is that the agent has changed the files since.
     if (problem) void refresh();
   }, [problem, refresh]);
-  if (!result) return <Failure message={problem ?? null} />;
+  if (!result) {
+    return (
+      <>
+        <Failure message={problem ?? null} />
+        {problem && instead}
+      </>
+    );
+  }
   return (
     <>
       <PatchView patch={result.patch} path={item.path} session={session} />
