@@ -172,6 +172,7 @@ function newEngine(sink: AgentSink, services: EngineServices, options: EngineOpt
     parents: new Map(),
     snapshots: new PendingWork(),
     workBetween: new Map(),
+    workEnded: new Map(),
     leftBehind: new Map(),
     returned: new Map(),
     removals: new ListRemovals(services.registry),

@@ -257,6 +257,22 @@ test("what another session has written beside a command stays, and is named if t
   expect(preview).toMatchObject({ deleted: ["a.txt", "began"], changedSince: ["a.txt"] });
 });
 
+test.skipIf(process.platform === "win32")(
+  "what another session writes before the snapshot from after a request is taken stays",
+  async () => {
+    host.beforeGit("ls-files", "[ ! -e ../slow ] || until [ -e theirs.txt ]; do sleep 0.1; done");
+    host.script("theirs", [
+      { tool: "bash", args: { command: "until [ -e ../slow ]; do sleep 0.1; done; sleep 1" } },
+      { tool: "write", args: { path: "theirs.txt", content: "theirs" } },
+      { wait: 60_000 },
+    ]);
+    await host.agent.start({ ...host.turn("[[play:theirs]]"), permissionMode: "bypass" });
+    await host.next("tool-start");
+    const id = await runs("echo 1 > a.txt; touch ../slow");
+    expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ deleted: ["a.txt"] });
+  },
+);
+
 test("what one has written before a request is theirs when that went back with its files and was sent anew", async () => {
   const id = await runs("echo 1 > a.txt");
   await host.agent.planTurnRestore(id, 0);

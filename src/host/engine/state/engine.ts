@@ -67,6 +67,8 @@ export interface Engine extends EngineServices, EngineOptions, EngineExtensions 
   readonly snapshots: PendingWork;
   /** The work of subagents while their parent's session has no turn; it is added to the next turn. */
   readonly workBetween: Map<string, TurnWork>;
+  /** The work of turns that are over, until their last snapshot is recorded, with the ids of their sessions. */
+  readonly workEnded: Map<TurnWork, string>;
   /** By session: forgets the unsent messages of an earlier run that a page is just taking back. */
   readonly leftBehind: Map<string, () => void>;
   /** By session: what went back to the console, until a page has surely stored it. */

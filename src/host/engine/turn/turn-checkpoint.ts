@@ -82,6 +82,7 @@ export function finishCheckpoint(engine: Engine, session: LiveSession, run: Turn
   if (ofSubagents.length > 0) workBetween(engine, id).steps.push(...ofSubagents);
   if (recordedTurn === undefined || !(run.sent || run.begun)) return;
   if (!captured && work.paths.size === 0) return;
+  engine.workEnded.set(work, id);
   const end = captured
     ? engine.captureCheckpoint(cwd, id, `${labelOf(engine, session, run)}-end`, "after work")
     : Promise.resolve(null);
@@ -94,7 +95,10 @@ export function finishCheckpoint(engine: Engine, session: LiveSession, run: Turn
       endedAt,
     });
   });
-  engine.snapshots.track(id, recorded);
+  engine.snapshots.track(
+    id,
+    recorded.finally(() => engine.workEnded.delete(work)),
+  );
 }
 
 /**
@@ -191,7 +195,7 @@ export function toolEnds(
       step.only = paths;
       step.edits = isError ? [] : editsOf(result);
       const only = paths.map((path) => realLocation(session.cwd, path));
-      if (!isError) tellOthers(engine, workOf(engine, session, run), { ...step, only });
+      if (!isError) tellOthers(engine, session, workOf(engine, session, run), { ...step, only });
     }
   }
   // A command that fails in the end has mostly written before.
@@ -200,10 +204,18 @@ export function toolEnds(
 }
 
 /** Tells the work of all other sessions what a tool has written for this one, so that none takes it for its own. */
-function tellOthers({ family }: Engine, own: TurnWork, written: WorkStep): void {
-  for (const { table, workBetween: between } of family) {
+function tellOthers(
+  { family }: Engine,
+  { id, subagentChild }: LiveSession,
+  own: TurnWork,
+  written: WorkStep,
+): void {
+  const ownId = subagentChild?.parentSessionId ?? id;
+  for (const { table, workBetween: between, workEnded } of family) {
     const running = table.all().flatMap(({ run }) => run?.work ?? []);
-    for (const work of [...running, ...between.values()]) if (work !== own) work.elsewhere.push(written);
+    const ended = [...workEnded].flatMap(([work, endedId]) => (endedId === ownId ? [] : work));
+    for (const work of [...running, ...between.values(), ...ended])
+      if (work !== own) work.elsewhere.push(written);
   }
 }
 
