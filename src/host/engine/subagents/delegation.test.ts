@@ -205,6 +205,20 @@ describe("with real agents", () => {
     expect([storedMode(entry), storedPermissionMode(entry)]).toEqual(["plan", "always-ask"]);
   });
 
+  test("a scheduled run goes on in its own modes with a result, not in those of its conversation", async () => {
+    host.script("slow", [{ wait: 500 }]);
+    const args = { agent: "pr-review", assignment: "[[play:slow]]", mode: "background" };
+    host.script("later", [{ host: "subagent_run", args }]);
+    const { sessionId } = await host.agent.start({ ...host.turn("hello"), permissionMode: "bypass" });
+    await host.next("done");
+    const start = vi.spyOn(host.agent, "start");
+    const scheduled = { sessionId, scheduledRunId: "run", permissionMode: "accept-files" } as const;
+    await host.agent.start({ ...host.turn("[[play:later]]", 1), ...scheduled });
+    await host.next("done");
+    await host.next("done");
+    expect(start.mock.calls).toMatchObject([[scheduled], [{ sessionId, permissionMode: "accept-files" }]]);
+  });
+
   test("a result that waits until a hook is answered leaves no failed runs behind", async () => {
     const hooks = { "hooks/hooks.json": { Stop: [{ type: "command", command: "true" }] } };
     const installPath = new PluginFolder().install("tidy", hooks);

@@ -171,14 +171,14 @@ export class ResultDeliveries implements DeliveryLedger {
     }
     // Asked first, since this is tried again until the session is free, and a refused start counts as a failed run.
     ensureFree(this.#engine, parentSessionId);
-    // The session's present modes: the person may have restricted them since the subagent began.
+    // The session's present modes: the person may have restricted them since the subagent began. A scheduled run has its
+    // own.
     const entry = registry.getEntry(parentSessionId);
-    const receipt = await sink.continuation?.(parentSessionId, text, {
-      deliveryId: delivery.id,
-      mode: storedMode(entry) ?? mode,
-      permissionMode: storedPermissionMode(entry),
-      ...(scheduledRunId !== undefined && { scheduledRunId }),
-    });
+    const modes =
+      scheduledRunId === undefined
+        ? { mode: storedMode(entry) ?? mode, permissionMode: storedPermissionMode(entry) }
+        : { mode, permissionMode, scheduledRunId };
+    const receipt = await sink.continuation?.(parentSessionId, text, { deliveryId: delivery.id, ...modes });
     return receipt?.accepted === true;
   }
 }
