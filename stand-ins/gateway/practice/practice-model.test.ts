@@ -138,15 +138,17 @@ test("the tests of a project run as it says", () => {
 test("the tour writes its file only when the person agrees", () => {
   const files = "docs/readme.md\nREADME.md\nx.ts";
   const answered = (answer: string) => JSON.stringify({ answers: [{ question: "?", answers: [answer] }] });
-  const names = (answer: string) => {
-    return play("Show me what you can do", ["plan", files, "# Hi", answered(answer)]).calls.map(
-      ({ name }) => name,
-    );
+  const names = (answer: string, ...written: string[]) => {
+    const outputs = ["plan", files, "# Hi", answered(answer), ...written];
+    return play("Show me what you can do", outputs).calls.map(({ name }) => name);
   };
   const before = ["todo", "glob", "read", "ask_user_question"];
   const after = ["bash", "todo", "ask_user_question"];
   expect(names("Create it")).toEqual([...before, "write", ...after]);
   expect(names("Leave it")).toEqual([...before, ...after]);
+  const left =
+    "Error: You haven't read all of practice.md as it is now: read it, then change what is to change.";
+  expect(names("Create it", left)).toEqual([...before, "write", "read", "write", ...after]);
 });
 
 test("the tour offers what else there is, each thing once, until the person has enough", () => {
@@ -168,15 +170,6 @@ test("the tour offers what else there is, each thing once, until the person has 
     questions: [{ options: [{ label: "A subagent that reviews" }, { label: "That's enough for now" }] }],
   });
   expect(text).toMatch(/Drew 3 boxes[\s\S]+turned on in the settings/);
-});
-
-test("a file that is there already is read, then replaced", () => {
-  const unread = "Error: You haven't read all of a.txt as it is now: read it, then change what is to change.";
-  const { calls, text } = play("crie a.txt com novo e rode ls", [unread, "velho"]);
-  expect(calls.map(({ name }) => name)).toEqual(["write", "read", "write", "bash"]);
-  expect(text).toContain("Escrevi a.txt.");
-  expect(text).not.toContain("falhou");
-  expect(play("crie a.txt com novo", [unread, "velho", unread]).text).toContain("falhou");
 });
 
 test("a failure ends the plan, and the summary claims no more than was seen", () => {

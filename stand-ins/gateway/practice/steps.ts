@@ -37,7 +37,7 @@ export function stepsFor(wish: Wish, dialogue: Dialogue): Step[] {
     case "replace":
       return [readStep(say, () => wish.file), editStep(say, wish, tools)];
     case "create":
-      return writeSteps(say, wish.file, () => wish.content);
+      return [writeStep(say, wish.file, () => wish.content)];
     case "run":
       return [commandStep(say, wish.command)];
     case "search":
@@ -92,7 +92,7 @@ function tour(say: Say, dialogue: Dialogue): Step[] {
     listStep(say),
     readStep(say, (done) => textFileIn(done.find(({ step }) => step.tool === "glob")?.output ?? "")),
     questionStep(say, tools, question),
-    ...writeSteps(say, file, (done) => (agreed(done) ? content : undefined)),
+    ...rewriteSteps(say, file, (done) => (agreed(done) ? content : undefined)),
     commandStep(say, "date"),
     planStep(say, (done) => ["done", agreed(done) ? "done" : "pending", "done"]),
     ...offerSteps(say, dialogue),
@@ -235,13 +235,8 @@ function editStep(
   };
 }
 
-/** A file that is there already can only be replaced once it has been read. */
-function writeSteps(
-  say: Say,
-  path: string,
-  contentOf: (done: readonly Done[]) => string | undefined,
-): Step[] {
-  const write: Step = {
+function writeStep(say: Say, path: string, contentOf: (done: readonly Done[]) => string | undefined): Step {
+  return {
     tool: "write",
     args(done) {
       const content = contentOf(done);
@@ -249,6 +244,15 @@ function writeSteps(
     },
     tell: () => say(`Escrevi ${path}.`, `Wrote ${path}.`),
   };
+}
+
+/** Replaces a file that an earlier tour has left: the agent only writes over what it has read. */
+function rewriteSteps(
+  say: Say,
+  path: string,
+  contentOf: (done: readonly Done[]) => string | undefined,
+): Step[] {
+  const write = writeStep(say, path, contentOf);
   const first: Step = { ...write, isTriedAgain: (output) => output.startsWith("You haven't read") };
   const isUnread = (done: readonly Done[]) =>
     done.some(({ step, outcome }) => step === first && outcome === "failed");
