@@ -82,7 +82,11 @@ test("what one types beside a working agent arrives where it was meant", async (
 
 test("beside an archived session one does not see the pages of another", async () => {
   const { page } = workbench;
-  await workbench.begin("liste os arquivos");
+  await page.keyboard.press("Control+n");
+  await page.getByRole("radio", { name: /loja/, checked: true }).waitFor();
+  // At a person's speed, since the agent's page is still giving the keyboard back, and returns keys in no fixed order.
+  await page.keyboard.type("liste os arquivos", { delay: 40 });
+  await page.keyboard.press("Enter");
   await workbench.read(/^Modelo de prática/);
   const titles = await page.evaluate<{ using: string; archived: string }>(`(async () => {
     const { tabs } = await vorq.browser.automationState();
@@ -94,7 +98,6 @@ test("beside an archived session one does not see the pages of another", async (
   })()`);
   const show = async (title: string) => {
     await page.keyboard.press("Control+k");
-    // At a person's speed, since the agent's page returns keys in no fixed order.
     await page.keyboard.type(title, { delay: 40 });
     await page.getByRole("option", { name: title }).first().waitFor();
     await page.keyboard.press("Enter");
