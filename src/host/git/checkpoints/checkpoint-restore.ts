@@ -125,9 +125,10 @@ async function unpackedFiles(repoRoot: string, commit: string) {
     if (!snapshot.keepsModes && now?.isFile()) chmodSync(file, rights);
     // Git writes every file with the usual rights, but nobody gets to read one who can't now.
     const readers = ownersOnly.has(path) ? 0o700 : rights | ((rights & 0o444) >> 2);
-    // Those who share a folder can still write in it.
-    const writers = now?.isFile() ? now.mode & 0o020 : 0;
-    chmodSync(file, (lstatSync(file).mode | writers) & readers);
+    const { mode, gid } = lstatSync(file);
+    // Those who share a folder can still write in it, and no other group if the file could not be given to theirs.
+    const writers = now?.isFile() && now.gid === gid ? now.mode & 0o020 : 0;
+    chmodSync(file, (mode | writers) & readers);
     return file;
   };
   return { ...snapshot, prepared };
