@@ -262,6 +262,7 @@ while read -r change group; do
   left=$(living $left)
 done
 end() {
+  [ "$1" ] || return
   groups=$(windowless "$@")
   for group in $groups; do tell TERM "$group"; done
   for second in 1 2 3 4 5 6 7 8 9 10; do
