@@ -14,7 +14,7 @@ if (!areas.every((area) => all.includes(area))) {
   console.error(`The areas with figures are ${all.join(", ")}.`);
   process.exit(1);
 }
-setUp();
+await setUp();
 await build();
 
 let missed = false;

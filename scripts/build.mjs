@@ -145,6 +145,6 @@ function sourceDigest() {
 }
 
 if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) {
-  setUp();
+  await setUp();
   await build({ force: process.argv.includes("--force") });
 }

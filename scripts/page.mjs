@@ -22,7 +22,7 @@ if (recordings.length === 0) {
   console.error(`The areas with recordings are ${areas.sort().join(", ")}.`);
   process.exit(1);
 }
-setUp();
+await setUp();
 const folder = mkdtempSync(join(tmpdir(), "workbench-page-"));
 process.on("exit", () => rmSync(folder, { recursive: true, force: true }));
 if (action === "look") await look();

@@ -1,7 +1,8 @@
 // Brings a fresh machine to where the workbench can be built: packages, system programs, the brand record.
 // It runs before any package is there, so it uses Node's own modules only, and does nothing when all is in place.
-import { execFileSync, spawnSync } from "node:child_process";
+import { execFileSync, spawn } from "node:child_process";
 import { createHash } from "node:crypto";
+import { once } from "node:events";
 import { accessSync, constants, existsSync, lstatSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { delimiter, join } from "node:path";
 import { fileURLToPath, pathToFileURL } from "node:url";
@@ -38,11 +39,11 @@ export function findProgram(names) {
   return undefined;
 }
 
-export function setUp() {
+export async function setUp() {
   checkNode();
-  installPrograms();
-  installPackages();
-  installFolderDialog();
+  // Both mostly wait for their servers.
+  await Promise.all([installPrograms(), installPackages()]);
+  await installFolderDialog();
   generateBrand();
 }
 
@@ -52,18 +53,18 @@ function checkNode() {
   stop(`Node.js 20.19 or newer is needed; this is ${process.versions.node}.`);
 }
 
-function installPrograms() {
+async function installPrograms() {
   const missing = Object.values(PROGRAMS).filter(
     (program) =>
       (!program.platform || program.platform === process.platform) &&
       !(program.names === BROWSERS && process.env.VORQ_BROWSER_BIN) &&
       !findProgram(program.names),
   );
-  if (missing.length > 0) installMissing(missing);
+  if (missing.length > 0) await installMissing(missing);
 }
 
 /** Folders can be typed too, so the dialog is optional: its installation is tried once and may fail. */
-function installFolderDialog() {
+async function installFolderDialog() {
   const tried = join(root, "node_modules/.folder-dialog");
   const hasDisplay = process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
   if (process.platform !== "linux" || !hasDisplay || existsSync(tried)) return;
@@ -71,12 +72,12 @@ function installFolderDialog() {
   const apt = aptGet();
   if (!apt) return;
   console.error("Installing zenity…");
-  apt("update");
-  apt("install", "-y", "--no-install-recommends", "zenity");
+  await apt("update");
+  await apt("install", "-y", "--no-install-recommends", "zenity");
   writeFileSync(tried, "");
 }
 
-function installMissing(missing) {
+async function installMissing(missing) {
   const packages = missing.map((program) => program.package);
   const apt = aptGet();
   if (!apt) {
@@ -87,9 +88,11 @@ function installMissing(missing) {
   }
   console.error(`Installing ${packages.join(", ")}…`);
   const install = (...names) => apt("install", "-y", "--no-install-recommends", ...names);
-  if (!apt("update") || !install(...packages)) stop(`apt-get could not install ${packages.join(", ")}.`);
+  if (!(await apt("update")) || !(await install(...packages))) {
+    stop(`apt-get could not install ${packages.join(", ")}.`);
+  }
   // The browser's own menus in the person's language can be done without.
-  if (missing.includes(PROGRAMS.browser)) install("chromium-l10n");
+  if (missing.includes(PROGRAMS.browser)) await install("chromium-l10n");
 }
 
 /** Runs apt-get and tells whether it succeeded; absent where it can't install anything. */
@@ -101,11 +104,16 @@ function aptGet() {
     // After a machine's start, the system often installs updates itself.
     const [program, ...rest] = [...asRoot, "apt-get", "-q", "-o", "DPkg::Lock::Timeout=120", ...words];
     const options = { env: environment, stdio: ["inherit", "ignore", "inherit"] };
-    return spawnSync(program, rest, options).status === 0;
+    return succeeds(program, rest, options);
   };
 }
 
-function installPackages() {
+async function succeeds(program, words, options) {
+  const [status] = await once(spawn(program, words, options), "exit");
+  return status === 0;
+}
+
+async function installPackages() {
   // Linked packages are another checkout's too, and an installation begins by deleting them.
   if (lstatSync(join(root, "node_modules"), { throwIfNoEntry: false })?.isSymbolicLink()) return;
   const wanted = createHash("sha256");
@@ -124,11 +132,12 @@ function installPackages() {
   console.error("Installing packages…");
   const npm = process.platform === "win32" ? "npm.cmd" : "npm";
   // Warnings of packages about each other are nothing that a newcomer could act on.
-  execFileSync(npm, ["ci", "--include=dev", "--loglevel=error"], {
+  const isInstalled = await succeeds(npm, ["ci", "--include=dev", "--loglevel=error"], {
     cwd: root,
     stdio: ["ignore", "ignore", "inherit"],
     shell: process.platform === "win32",
   });
+  if (!isInstalled) stop("npm could not install the packages.");
   writeFileSync(stamp, digest);
 }
 
@@ -141,4 +150,4 @@ function stop(message) {
   process.exit(1);
 }
 
-if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) setUp();
+if (process.argv[1] && import.meta.url === pathToFileURL(process.argv[1]).href) await setUp();

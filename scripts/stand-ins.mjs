@@ -6,7 +6,7 @@ import { join } from "node:path";
 import { importTypeScript } from "./run.mjs";
 import { root, setUp } from "./setup.mjs";
 
-setUp();
+await setUp();
 const harness = await placeHarness();
 const { baseUrl } = await importTypeScript(join(root, "stand-ins/gateway/main.ts"));
 const { openUrl, privateUrl, program } = await startConnector();

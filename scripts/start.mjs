@@ -22,7 +22,7 @@ if (
   process.exit(1);
 }
 
-setUp();
+await setUp();
 await build();
 
 const brand = JSON.parse(readFileSync(join(root, "branding/gen/brand.json"), "utf8"));

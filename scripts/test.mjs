@@ -7,7 +7,7 @@ import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { root, setUp } from "./setup.mjs";
 
-setUp();
+await setUp();
 
 /** Runs programs at the same time. Goes on once all have succeeded. */
 const run = async (programs, { advice = "", env = process.env } = {}) => {

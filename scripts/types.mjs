@@ -4,7 +4,7 @@ import { readdirSync, readFileSync } from "node:fs";
 import { join, relative, resolve, sep } from "node:path";
 import { root, setUp } from "./setup.mjs";
 
-setUp();
+await setUp();
 
 const compiler = "node_modules/typescript/bin/tsc";
 const projects = [
