@@ -75,6 +75,23 @@ test.each([
   expect(stdout.match(/core\.fsync\w*=\w+/)?.[0]).toBe(setting);
 });
 
+test("hooks that a repository's settings name run only when the person has chosen the action", async () => {
+  const answers = `case "$*" in
+    version) echo "git version 2.54.0" ;;
+    config*hook*) printf 'hook.a=b.command\\0hook.a=b.event\\0' ;;
+    *) echo "$@" ;;
+  esac`;
+  const { folder, environment } = fakeGit(answers);
+  vi.stubEnv("PATH", environment.PATH);
+  vi.resetModules();
+  const { runGit: runThisGit } = await import("./run-git.ts");
+  const off = "--config-env=hook.a=b.enabled=GIT_OPTIONAL_LOCKS";
+  const args = ["-c", "core.splitIndex=false", "update-index"];
+  expect((await runThisGit(args, folder)).stdout).toContain(off);
+  expect((await runThisGit(args, folder, { chosen: true })).stdout).not.toContain(off);
+  vi.unstubAllEnvs();
+});
+
 test("output past the cap stops git and keeps what fitted", async () => {
   const { folder, environment } = fakeGit("head -c 9000000 /dev/zero; sleep 30");
   const plain = await runGit([], folder, { environment });

@@ -54,6 +54,8 @@ const QUIET = rules("core.fsmonitor=", "safe.bareRepository=explicit");
  * repository unusable. Versions before 2.36 only know another setting, of which the later ones warn.
  */
 let lasting = rules("core.fsync=committed", "core.fsyncMethod=batch");
+/** Since version 2.54 settings can name hooks. */
+let settingsNameHooks = false;
 let gitKnown: Promise<unknown> | undefined;
 
 async function askGit(...args: string[]): Promise<string> {
@@ -65,6 +67,7 @@ async function askVersion(): Promise<void> {
   const stdout = await askGit("version");
   const [major = 0, minor = 0] = (/\d+\.\d+/.exec(stdout)?.[0] ?? "").split(".").map(Number);
   if (major === 2 && minor < 36) lasting = rules("core.fsyncObjectFiles=true");
+  settingsNameHooks = major > 2 || minor >= 54;
 }
 
 /** Python would take the module that a filter of the person names from the repository, if that has one of this name. */
@@ -75,13 +78,39 @@ async function askFilters(): Promise<void> {
   if (/\bpy(?:thon)?[\d.]*(?:\.exe)?["']? (?:.* )?-m/i.test(filters)) ownModules = { PYTHONSAFEPATH: "1" };
 }
 
-const NO_HOOKS = ["-c", `core.hooksPath=${devNull}`];
+const HOOKS_OFF = `core.hooksPath=${devNull}`;
+const NO_HOOKS = ["-c", HOOKS_OFF];
 const NO_SERVERS = {
   // Only newer versions of git know the second, which spares the attempt.
   ...{ GIT_ALLOW_PROTOCOL: "", GIT_NO_LAZY_FETCH: "1" },
   // The person's filter for large files starts the `ssh` that a repository names, and waits for its server.
   GIT_SSH_COMMAND: "false",
 };
+
+/** These change neither the index nor a branch, so git starts no hook. */
+const ONLY_READS =
+  /^(?:cat-file|check-(?:attr|ignore|ref-format)|config|for-each-ref|ls-(?:files|tree)|rev-parse|show|status)$/;
+
+/**
+ * Arguments against the hooks that settings name, which another folder for hooks doesn't switch off. Throws when they
+ * can't all be named.
+ */
+async function namedHooksOff(args: readonly string[], cwd: string): Promise<string[]> {
+  const command = args.find((word, place) => !word.startsWith("-") && args[place - 1] !== "-c") ?? "";
+  if (!settingsNameHooks || ONLY_READS.test(command)) return [];
+  const { program, env } = quietGit([]);
+  const question = ["config", "-z", "--name-only", "--get-regexp", "^hook\\."];
+  const options = { cwd, env, timeout: TIMEOUT_MS, windowsHide: true };
+  const { stdout } = await promisify(execFile)(program, question, options).catch((error) => {
+    // Git's answer when there are none.
+    if (error.code === 1) return { stdout: "" };
+    throw error;
+  });
+  if (stdout.includes("\uFFFD")) throw new Error("Git's settings name a hook that is not text.");
+  const hooks = stdout.split("\0").filter((name) => name.endsWith(".event"));
+  // Unlike "-c", this also takes names with a "=". The variable is 0.
+  return hooks.map((name) => `--config-env=${name.slice(0, -"event".length)}enabled=GIT_OPTIONAL_LOCKS`);
+}
 
 /**
  * On Windows a program is first searched in the working folder, so git needs its full path: a project must not
@@ -142,6 +171,12 @@ export async function runGit(
   // A git that can't be asked says itself below what is wrong.
   gitKnown ??= Promise.allSettled([askVersion(), askFilters()]);
   await gitKnown;
+  let hooksOff: string[] = [];
+  try {
+    if (!options.chosen || args.includes(HOOKS_OFF)) hooksOff = await namedHooksOff(args, cwd);
+  } catch (error) {
+    return { ok: false, stdout: "", stderr: "", spawnError: errorMessage(error), timedOut, overflowed };
+  }
   // Hooks may open their output by name.
   const pipes = runsHooks ? await openOutputPipes(2) : [];
 
@@ -160,7 +195,7 @@ export async function runGit(
 
     let started: ReturnType<typeof startWithPipes>;
     try {
-      const { program, args: all, env } = quietGit(args, options.chosen);
+      const { program, args: all, env } = quietGit([...hooksOff, ...args], options.chosen);
       started = startWithPipes(pipes, program, all, {
         cwd,
         env: { ...env, ...options.environment },
