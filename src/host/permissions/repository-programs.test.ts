@@ -77,6 +77,11 @@ test.each<[string, () => void, { reading: boolean; writing: boolean }]>([
     },
     { reading: true, writing: true },
   ],
+  [
+    "branches that lie in another repository",
+    () => set("extensions.refStorage", "files:///home/ana/work/.git"),
+    { reading: true, writing: true },
+  ],
   ["a program that merges", () => set("merge.notes.driver", "./run %A"), { reading: true, writing: true }],
   [
     "a program in a file that its settings include",

@@ -23,7 +23,7 @@ const HARMLESS = new RegExp(
     "^core\\.(?:autocrlf|eol|safecrlf|quotepath|longpaths|abbrev|untrackedcache|fscache|whitespace)$",
     "^core\\.(?:sparsecheckout|sparsecheckoutcone|commitgraph|multipackindex|commentchar)$",
     "^index\\.(?:sparse|version|skiphash|threads)$",
-    "^extensions\\.(?:worktreeconfig|objectformat|refstorage|partialclone)$",
+    "^extensions\\.(?:worktreeconfig|objectformat|partialclone)$",
     "^remote\\..*\\.(?:url|pushurl|fetch|tagopt|prune|promisor|partialclonefilter|gh-resolved)$",
     "^submodule\\..*\\.(?:url|active)$",
     "^lfs\\.(?:repositoryformatversion|.*\\.(?:access|locksverify))$",
@@ -53,6 +53,8 @@ const HARMLESS = new RegExp(
 
 /** Settings that are harmless with these values. */
 const HARMLESS_VALUES = [
+  // With an address, branches would be written into another repository.
+  /^extensions\.refstorage=\w+$/,
   // Git has many hints, and tells people how to switch each of them off.
   /^advice\.\w+=(?:true|false)$/,
   /^core\.pager=(?:cat|delta|less|more)$/,
