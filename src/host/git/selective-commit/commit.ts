@@ -186,14 +186,15 @@ async function runCommit({ worktree, state, selection, message, folder, lock, st
   const { branch, head } = state.scope;
   const index = join(folder, "index");
   const messageFile = join(folder, "message");
-  const [prepared, hooks] = await Promise.all([
+  const [prepared, hooks, others] = await Promise.all([
     prepareIndex(worktree, state, selection, index, true),
     git(worktree, ["rev-parse", "--git-path", "hooks"], { chosen: true }),
+    tryGit(worktree, ["config", "--get-regexp", "^hook\\."], { chosen: true }),
     writeFile(messageFile, message),
     reserveNote(join(folder, GIT_FILE)),
     reserveNote(join(folder, COMMITTED_FILE)),
   ]);
-  const own = await ownHooks(resolve(worktree.root, hooks.replace(/\r?\n$/, "")));
+  const own = await ownHooks(resolve(worktree.root, hooks.replace(/\r?\n$/, "")), others.ok);
   const tree = async () => (await git(worktree, ["write-tree"], { index })).trim();
   const [wrappers] = await Promise.all([
     guardedHooks(own, { folder, branch, head, tree }),

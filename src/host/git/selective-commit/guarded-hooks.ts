@@ -23,6 +23,8 @@ interface GuardedCommit {
 interface OwnHooks {
   folder: string;
   names: readonly string[];
+  /** Whether git's settings name others, as they can since version 2.54. */
+  hasOthers: boolean;
 }
 
 /**
@@ -30,7 +32,7 @@ interface OwnHooks {
  * reviewed branch. Answers their folder.
  */
 export async function guardedHooks(own: OwnHooks, commit: GuardedCommit): Promise<string> {
-  const mayChange = own.names.some((name) => BEFORE_COMMIT.includes(name));
+  const mayChange = own.hasOthers || own.names.some((name) => BEFORE_COMMIT.includes(name));
   const tree = mayChange ? await commit.tree() : null;
   const scripts = new Map([[TRANSACTION, transactionScript(own, commit, tree)]]);
   for (const name of own.names) {
@@ -58,12 +60,13 @@ export async function guardedHooks(own: OwnHooks, commit: GuardedCommit): Promis
 
 const TRANSACTION = "reference-transaction";
 
-export async function ownHooks(folder: string): Promise<OwnHooks> {
+export async function ownHooks(folder: string, hasOthers: boolean): Promise<OwnHooks> {
   const names = await readdir(folder).catch((error: NodeJS.ErrnoException) => {
     if (error.code === "ENOENT" || error.code === "ENOTDIR") return [];
     throw error;
   });
-  return { folder, names: names.filter((name) => HOOK_NAME.test(name) && isRunnable(join(folder, name))) };
+  const runnable = names.filter((name) => HOOK_NAME.test(name) && isRunnable(join(folder, name)));
+  return { folder, names: runnable, hasOthers };
 }
 
 function isRunnable(path: string): boolean {
