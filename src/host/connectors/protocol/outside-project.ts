@@ -14,12 +14,12 @@ const NPM = /^np[mx]$/;
  * there.
  */
 const OTHER_RUNNERS =
-  /^(?:bundle|bunx?|cargo|composer|corepack|deno|dnx|docker-compose|dotnet|go|gradlew?|hatch|just|make|mvnw?|pdm|pipenv|pipx|pixi|pn(?:x|pm|px)?|poetry|rye|uv|yarn(?:pkg)?)$/;
+  /^(?:bundle|bunx?|cargo|clj|clojure|composer|corepack|deno|dnx|docker-compose|dotnet|go|gradlew?|hatch|jbang|just|make|mvnw?|pdm|pipenv|pipx|pixi|pn(?:x|pm|px)?|poetry|rye|uv|yarn(?:pkg)?)$/;
 /** These start the program named after them, whatever stands before them. */
 const STARTED = /^(?:bun|dn|np|pip|pn|pnp)x$/;
 /** These run the file that they are given, but with settings or modules of the folder in which they work. */
 const SCRIPT_RUNNERS =
-  /^(?:babel-node|esmo|esno|jiti|nodemon|rscript|ts-node(?:-\w+)*|tsx|vite-node)(?:@.*)?$/;
+  /^(?:babel-node|esmo|esno|jiti|nodemon|r(?:script)?|ts-node(?:-\w+)*|tsx|vite-node)(?:@.*)?$/;
 /** Node.js looks there for modules that are to be loaded before the file, unless they are given as paths. */
 const LOADS_FIRST = /(?:^| )(?:-r|--require|--import|--(?:experimental-)?loader)[ =](?![./]|file:|\w:)/;
 const SCRIPT = /\.(?:[cm]?[jt]sx?|r)$/i;
