@@ -4,7 +4,9 @@ import { dirname, join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { initRepository } from "../git/git.fixture.ts";
-import { mayStartPrograms, programStarters } from "./repository-programs.ts";
+import { programStarters } from "./repository-programs.ts";
+
+const mayStartPrograms = async (command: string, place: string) => (await programStarters(place))(command);
 
 let folder: string;
 beforeEach(() => {

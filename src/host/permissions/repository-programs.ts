@@ -116,14 +116,10 @@ const STANDS_ALONE =
 export const asksRepository = (command: string) => SUBCOMMAND_BINARIES.has(command.split(/[ \t]+/)[0] ?? "");
 
 /**
- * Whether the command may start a program just because the repository in this folder, or one inside it, names it: a
- * monitor, a filter, a signature check or a hook. Even `git status` and `git log` can. Also true when the folder only
- * names another one's repository.
+ * Tells of any command whether it may start a program just because the repository in this folder, or one inside it,
+ * names it: a monitor, a filter, a signature check or a hook. Even `git status` and `git log` can. Also true when the
+ * folder only names another one's repository. Git is asked once for all commands.
  */
-export const mayStartPrograms = async (command: string, folder: string): Promise<boolean> =>
-  (await programStarters(folder))(command);
-
-/** The same for any number of commands: git is asked once about the repository that they share. */
 export async function programStarters(folder: string): Promise<(command: string) => Promise<boolean>> {
   let places: Places;
   try {

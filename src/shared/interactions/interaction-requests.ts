@@ -42,6 +42,8 @@ export interface PermissionRequest {
   resources: string[];
   /** The target element's name on the web page; the text comes from the page. */
   element?: string;
+  /** The folder's settings make git start programs that the command doesn't name, or read another repository. */
+  startsPrograms?: true;
   /**
    * The key under which a permission for the rest of the session is stored. If it is the card's own id, the
    * permission is never reused.

@@ -1,7 +1,9 @@
+import { appendFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
+import { initRepository } from "../../git/git.fixture.ts";
 import type { PermissionGovernor } from "../../permissions/governor.ts";
 import { attachmentDir } from "../../sessions/attachments/attachment-owners.ts";
 import { createChildEngine } from "../create-engine.ts";
@@ -71,6 +73,21 @@ test.each<[string, string, Modes, "allow" | "deny" | "prompt", JsonRecord, boole
   askToRun(child, command, { args });
   expect(answers(child)).toEqual(expected === null ? [] : [{ id: "ask", confirmed: expected }]);
   expect(host.of("permission-asked")).toHaveLength(expected === null ? 1 : 0);
+});
+
+test("the card says so when git may start programs that the folder names", async () => {
+  host = new TestEngine();
+  initRepository(host.cwd);
+  const { child } = await host.start();
+  askToRun(child, "cd . && git status", { id: "ordinary" });
+  await expect.poll(() => host.of("permission-asked")).toHaveLength(1);
+  appendFileSync(join(host.cwd, ".git/config"), "[core]\n\tfsmonitor = ./run\n");
+  for (const [id, command] of ["git status", "cd . && git status"].entries()) {
+    askToRun(child, command, { id: `${id}` });
+    await expect.poll(() => host.of("permission-asked")).toHaveLength(id + 2);
+  }
+  const noted = host.of("permission-asked").map(({ request }) => request.startsPrograms);
+  expect(noted).toEqual([undefined, true, true]);
 });
 
 test("a call that a rule refused counts as refused, not as failed", async () => {

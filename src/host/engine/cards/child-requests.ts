@@ -8,7 +8,7 @@ import type { HarnessEventFrame } from "../../harness/child/harness-child.ts";
 import { askMethod, questionFromRequest, uiCancel } from "../../harness/child/question-frames.ts";
 import { type ApprovalAsk, readApprovalAsk } from "../../permissions/approval-ask.ts";
 import { ompFrameToolName, permissionFromOmpRequest } from "../../permissions/approval-request.ts";
-import { asksRepository, mayStartPrograms } from "../../permissions/repository-programs.ts";
+import { asksRepository, programStarters } from "../../permissions/repository-programs.ts";
 import { stopChild } from "../children/child-exit.ts";
 import type { Engine } from "../state/engine.ts";
 import type { PermissionAsk, QuestionAsk } from "../state/sessions/card-table.ts";
@@ -67,14 +67,21 @@ export function handleUiRequest(
     // matching.
     const request = approval.plain ? approval.request : { ...approval.request, grantKey: id };
     const ask = permissionAsk(frame, request, run);
-    const decide = (onlyAsked: boolean) =>
-      handleApproval(engine, session, run, { ...approval, request, onlyAsked }, ask, answer);
-    if (!asksRepository(approval.command)) {
+    const decide = (onlyAsked: boolean, startsPrograms = false) => {
+      const shown = startsPrograms ? { ...request, startsPrograms } : request;
+      const asked = { ...approval, request: shown, onlyAsked };
+      handleApproval(engine, session, run, asked, { ...ask, request: shown }, answer);
+    };
+    const { command } = approval;
+    if (!/\b(?:git|gh)\b/.test(command)) {
       decide(true);
       return;
     }
-    void mayStartPrograms(approval.command, session.cwd).then((mayStart) => {
-      if (isLive(session, run)) decide(!mayStart);
+    void programStarters(session.cwd).then(async (mayStart) => {
+      const onlyAsked = !asksRepository(command) || !(await mayStart(command));
+      // What even this command starts, nobody expects. Commits rightly run hooks.
+      const startsPrograms = await mayStart("git status");
+      if (isLive(session, run)) decide(onlyAsked, startsPrograms);
       else answer(permissionResponse(ask, false));
     });
     return;

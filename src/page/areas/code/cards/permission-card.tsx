@@ -151,6 +151,7 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
       ) : (
         !saysNothing && <Wished text={wished} />
       )}
+      {request.startsPrograms && <p>{texts.startsPrograms()}</p>}
       {problem && (
         <p class="problem" role="alert">
           {problem}

@@ -33,6 +33,11 @@ export const texts = {
     ),
   ruleSaved: () => text("A regra foi salva em permissions.json.", "The rule was saved in permissions.json."),
   details: () => text("Detalhes", "Details"),
+  startsPrograms: () =>
+    text(
+      "Cuidado: nesta pasta, o git pode iniciar programas que ela indica ou ler outro repositório.",
+      "Careful: in this folder, git may start programs that it names, or read another repository.",
+    ),
 
   answer: () => text("Responder", "Answer"),
   next: () => text("Continuar", "Continue"),
