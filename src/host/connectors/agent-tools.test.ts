@@ -293,6 +293,28 @@ test.each(["http", "sse"] as const)(
   },
 );
 
+test("a server that answers each reply with another question gets one reply", async () => {
+  let replies = 0;
+  const server = createServer(async (request, response) => {
+    const { id, method } = JSON.parse(await text(request));
+    const result = { protocolVersion: "2025-03-26", tools: [] };
+    if (method === undefined) replies += 1;
+    response.setHeader("content-type", "application/json");
+    response.end(
+      JSON.stringify([{ id, result }, ...(method === "initialize" ? [] : [{ id: 1, method: "ping" }])]),
+    );
+  }).listen(0, "127.0.0.1");
+  onTestFinished(() => void server.close().closeAllConnections());
+  await once(server, "listening");
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`;
+  const asks = new ServerConnection((closing) => connect({ url }, host.root, closing), false);
+  onTestFinished(() => asks.dispose());
+  await asks.listTools();
+  await pause(200);
+  // One for the notification that the client is ready, one for the list.
+  expect(replies).toBe(2);
+});
+
 test("a list of tools may have several pages and names that the agent can't tell apart, or be none at all", async () => {
   const answering = (answer: string) => ({
     ...{ transport: "stdio" as const, command: process.execPath },

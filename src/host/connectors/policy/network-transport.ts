@@ -48,7 +48,9 @@ export async function networkTransport(
     }
     ensureSuccess(answer);
     session = answer.headers["mcp-session-id"]?.toString() ?? session;
-    if (isLegacy || answer.status === 202 || answer.status === 204) {
+    // A server could answer our replies with new questions for ever.
+    const isReply = frame.method === undefined;
+    if (isLegacy || isReply || answer.status === 202 || answer.status === 204) {
       // Read to its end, so that the connection serves the next message.
       answer.body.resume();
       return;
