@@ -1,9 +1,11 @@
+import { mkdirSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import { beforeEach, expect, test, vi } from "vitest";
 import { temporaryStore } from "../../host/files/temporary-folder.fixture.ts";
 import { ScheduledSessionBusyError } from "../../host/runners/turn-errors.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
+import { parseCanonicalEnvelope } from "../../shared/prompts/skill-envelope.ts";
 import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
 import type { ScheduledRun, ScheduledTaskInput } from "../../shared/schedules/scheduled-tasks.ts";
 import { ScheduledTaskRunner } from "./task-runner.ts";
@@ -75,10 +77,21 @@ test("a run is known by its turn, from its cards to its end", async () => {
   expect(await outcome()).toMatchObject({ status: "failed", error: "no credit" });
 });
 
-test("what an agent has planned calls no subagents by their names", async () => {
-  const { task, run, runner, startScheduledRun } = begin({ ownerSessionId: "s", targetSessionId: "s" });
-  await runner.startRun(task, run);
-  expect(startScheduledRun.mock.calls[0]?.[0]).toMatchObject({ literal: true });
+test("a task uses the skill that it names; what an agent has planned calls no skills or subagents", async () => {
+  const skill = join(root, ".agents/skills/digest");
+  mkdirSync(skill, { recursive: true });
+  writeFileSync(join(skill, "SKILL.md"), "---\nname: digest\ndescription: Sums up.\n---\nRead the history.");
+  const prompt = "/digest of today";
+  const own = begin({ prompt });
+  await own.runner.startRun(own.task, own.run);
+  const sent = parseCanonicalEnvelope(own.startScheduledRun.mock.calls[0]?.[0].prompt ?? "");
+  expect(sent).toMatchObject({ request: "of today", display: prompt });
+  own.tell(status("done"));
+  await own.runner.idle();
+
+  const planned = begin({ prompt, ownerSessionId: "s", targetSessionId: "s" });
+  await planned.runner.startRun(planned.task, planned.run);
+  expect(planned.startScheduledRun.mock.calls[0]?.[0]).toMatchObject({ prompt, literal: true });
 });
 
 test("a short turn that ends before the host has answered is no mystery", async () => {

@@ -2,6 +2,7 @@ import { statSync } from "node:fs";
 import type { BridgeServices } from "../../host/bridge/bridge-services.ts";
 import { prepareProjectlessStart } from "../../host/bridge/folderless-start.ts";
 import { assertAnswering } from "../../host/files/silent-drives.ts";
+import { withCalledSkill } from "../../host/skills/skill-prompt.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import type { AgentEvent } from "../../shared/protocol/agent-events.ts";
 import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
@@ -139,8 +140,6 @@ export class ScheduledTaskRunner {
     const { id: runId } = followed.run;
     const { prompt, model, permissionMode, projectPath, targetSessionId, ownerSessionId } = task;
     const target = targetSessionId === undefined ? {} : { sessionId: targetSessionId };
-    // An agent wrote this prompt, so it is taken literally.
-    const wording = ownerSessionId === undefined ? {} : { literal: true };
     if (projectPath !== null) {
       await assertAnswering(projectPath);
       requireFolder(projectPath);
@@ -148,10 +147,16 @@ export class ScheduledTaskRunner {
     await this.#write(followed, { status: "running", startedAt: this.#now() });
     if (followed.isStopping) return;
 
-    const { cwd } = prepareProjectlessStart({ draftId: runId, cwd: projectPath ?? "", prompt, ...target });
+    const place = prepareProjectlessStart({ draftId: runId, cwd: projectPath ?? "", prompt, ...target });
+    const cwd = str(place.cwd);
     followed.isHandedOver = true;
+    // What an agent wrote is taken literally.
+    const wording =
+      ownerSessionId === undefined
+        ? { prompt: await withCalledSkill(cwd, prompt) }
+        : { prompt, literal: true };
     const { sessionId, accepted } = await this.#options.host.startScheduledRun(
-      { runId, cwd: str(cwd), prompt, model, permissionMode, ...target, ...wording },
+      { runId, cwd, model, permissionMode, ...target, ...wording },
       async (turnId) => {
         await this.#write(followed, { turnId });
         if (followed.isStopping) {

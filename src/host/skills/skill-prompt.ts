@@ -2,11 +2,13 @@ import { existsSync } from "node:fs";
 import { join, relative } from "node:path";
 import { t } from "../../shared/language/ui-language.ts";
 import { unwrapAttachmentPrompt } from "../../shared/prompts/attachment-block.ts";
+import { calledSkill } from "../../shared/prompts/called-skill.ts";
 import {
   encodeSkillPromptEnvelope,
   isSafeSkillDisplay,
   parseCanonicalEnvelope,
 } from "../../shared/prompts/skill-envelope.ts";
+import { withoutUnsafe } from "../../shared/text/unsafe-text.ts";
 import { boundedUtf8Size } from "../../shared/text/utf8-size.ts";
 import { canonicalPath } from "../files/path-containment.ts";
 import type { DiscoveredSkill } from "./skill.ts";
@@ -58,6 +60,13 @@ export async function skillPrompt(
   throw new Error(
     t("A habilidade expandida é grande demais para ser enviada.", "The expanded skill is too large to send."),
   );
+}
+
+/** The same for a request that the person wrote: text that calls no skill by its name stays as it is. */
+export async function withCalledSkill(cwd: string, prompt: string): Promise<string> {
+  const text = prompt.trim();
+  const called = await calledSkill(text, () => availableSkills(cwd));
+  return called ? skillPrompt(cwd, called.name, called.args, withoutUnsafe(text)) : prompt;
 }
 
 /**
