@@ -163,10 +163,13 @@ test("only the session whose agent asks waits, whichever its card names", () => 
 test("each session that waits is told, though agents give their requests the same ids", async () => {
   event("s", permission({ title: "Allow tool bash?", description: "rm -rf build" }));
   event("t", permission({ sessionID: "t" }));
+  const tool = "mcp__tasks_add";
+  event("u", permission({ tool, title: `Allow tool ${tool}?`, description: '{ "title": "milk" }' }));
   await vi.advanceTimersByTimeAsync(1);
   expect(notices).toEqual([
     expect.stringMatching(/^permission s .*: rm -rf build$/),
     expect.stringMatching(/^permission t .*: npm test$/),
+    expect.stringMatching(/^permission u .*: tasks_add \{ "title": "milk" \}$/),
   ]);
 });
 

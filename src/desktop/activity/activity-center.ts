@@ -4,7 +4,7 @@ import {
   MENU_BAR_LIMIT,
   notificationLine,
 } from "../../shared/activity-texts/activity-lines.ts";
-import { describeTool, toolFamily, toolPath } from "../../shared/activity-texts/tool-texts.ts";
+import { askedCall, describeTool, toolFamily, toolPath } from "../../shared/activity-texts/tool-texts.ts";
 import type { PermissionRequest, QuestionRequest } from "../../shared/interactions/interaction-requests.ts";
 import type { AgentEvent, SessionMeta } from "../../shared/protocol/agent-events.ts";
 import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
@@ -288,10 +288,9 @@ export class AgentActivityCenter {
     const key = `permission:${request.id}`;
     // A card of an app's view does not make the run wait.
     if (request.lifetime !== "view") this.#wait(id, key, request, ActivityCopy.activityAwaitingApproval);
-    const { title, tool, description, resources } = request;
-    // The agent's own text may only repeat the tool's name.
-    const wish = title === `Allow tool ${tool}?` ? description || (resources[0] ?? "") : title;
-    const body = oneLine(wish, NOTICE_CHARACTERS).trim() || ActivityCopy.notificationOpenToApprove();
+    const body =
+      oneLine(askedCall(request) ?? request.title, NOTICE_CHARACTERS).trim() ||
+      ActivityCopy.notificationOpenToApprove();
     this.#announce(key, "permission", id, body);
   }
 

@@ -1,3 +1,4 @@
+import type { PermissionRequest } from "../interactions/interaction-requests.ts";
 import { t } from "../language/ui-language.ts";
 import type { ActivityState } from "../protocol/shell-protocol.ts";
 import { cutText } from "../text/cut-text.ts";
@@ -121,6 +122,16 @@ const OWN_TOOLS: readonly (readonly [beginning: string, name: () => string])[] =
 
 /** The readable name of a tool: "mcp__github_create_issue" belongs to a connector. */
 export const toolName = (tool: string) => tool.replace(/^mcp__/, "").replace(/__/g, " · ");
+
+/**
+ * The call that an agent asks permission for, when its title only repeats the tool's name. A command or a path speaks for
+ * itself; the arguments of other tools say nothing without the tool.
+ */
+export function askedCall({ title, tool, description, resources }: PermissionRequest): string | undefined {
+  if (title !== `Allow tool ${tool}?`) return undefined;
+  const what = description || (resources[0] ?? "");
+  return toolFamily(tool) === "generic" ? `${toolName(tool)} ${what}`.trim() : what;
+}
 
 export function toolFamily(tool: string): ToolFamily {
   const name = tool.toLowerCase();

@@ -1,5 +1,6 @@
 import { useSignalEffect } from "@preact/signals";
 import { useRef } from "preact/hooks";
+import { askedCall } from "../../../shared/activity-texts/tool-texts.ts";
 import type { Session } from "../../store/session/session.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { announce } from "../../ui/announce.tsx";
@@ -16,7 +17,9 @@ export function useStateAnnouncements(session: Session): void {
     const { mark, label } = stateOf(session, sessions);
     const card = session.cards.value[0];
     const detail =
-      card?.kind === "permission" ? card.request.description : card?.request.questions[0]?.question;
+      card?.kind === "permission"
+        ? (askedCall(card.request) ?? card.request.description)
+        : card?.request.questions[0]?.question;
     const state = `${mark} ${card?.request.id ?? ""}`;
     const isNew = last.current !== "" && last.current !== state;
     last.current = state;
