@@ -707,3 +707,16 @@ test("a marked request is gone to at its beginning, not where its answer ends", 
   const top = async () => (await turn.boundingBox())?.y;
   await expect.poll(top).toBe((await page.getByRole("region", { name: "Conversa" }).boundingBox())?.y);
 });
+
+test("Enter in an empty name gives a session its automatic title back; leaving the field changes nothing", async () => {
+  const page = await openPage(browser, folder, "code/timeline/wordy");
+  const rename = page.getByRole("button", { name: "Renomear" }).or(page.getByTitle("Renomear")).first();
+  const field = page.getByRole("textbox", { name: "Nome da sessão" });
+  for (const key of ["Tab", "Enter"]) {
+    await rename.click();
+    await field.fill("");
+    await field.press(key);
+    await field.waitFor({ state: "detached" });
+  }
+  expect(await sent(page, "app/sessions/rename")).toMatchObject([{ name: "" }]);
+});

@@ -87,6 +87,7 @@ function Header({ session, jump }: { session: Session; jump: Signal<number | nul
         <RenameField
           name={texts.sessionName()}
           title={title}
+          canBeEmpty
           done={(name) => {
             setRenaming(false);
             void renameSession(workbench, meta.id, name);

@@ -6,6 +6,8 @@ interface RenameProps {
   /** The object being renamed, for screen readers. */
   name: string;
   title: string;
+  /** Enter in an empty field takes the name away, so that the automatic title returns. */
+  canBeEmpty?: boolean;
   /** Called with the new name, or null when it was not changed. */
   done: (name: string | null) => void;
   /** The text typed so far, for a field that may be rendered again in another place. */
@@ -13,19 +15,19 @@ interface RenameProps {
 }
 
 /** A text field for the title: Enter and leaving the field accept the text, Escape cancels. */
-export function RenameField({ name, title, done, written: kept }: RenameProps) {
+export function RenameField({ name, title, canBeEmpty = false, done, written: kept }: RenameProps) {
   const field = useRef<HTMLInputElement>(null);
   const isDone = useRef(false);
   useLayoutEffect(() => {
     field.current?.focus();
     if (!kept?.peek()) field.current?.select();
   }, [kept]);
-  const finish = (isTaken: boolean) => {
+  const finish = (isTaken: boolean, isEmptyMeant = false) => {
     if (isDone.current) return;
     isDone.current = true;
     if (kept) kept.value = null;
     const written = field.current?.value.trim() ?? "";
-    done(isTaken && written !== "" && written !== title ? written : null);
+    done(isTaken && (written !== "" || isEmptyMeant) && written !== title ? written : null);
   };
   return (
     <input
@@ -46,7 +48,7 @@ export function RenameField({ name, title, done, written: kept }: RenameProps) {
         if (!isEnter && event.key !== "Escape") return;
         // Otherwise the same key press would trigger the title's button, which gets the focus now.
         event.preventDefault();
-        finish(isEnter);
+        finish(isEnter, canBeEmpty);
       }}
     />
   );

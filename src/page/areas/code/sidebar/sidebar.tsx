@@ -264,6 +264,7 @@ function SessionRow({ meta, row, project, doing }: SessionRowProps) {
         <RenameField
           name={texts.sessionName()}
           title={meta.title}
+          canBeEmpty
           written={doing.written}
           done={(name) => {
             doing.renamed.value = null;
