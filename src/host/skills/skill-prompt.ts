@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { join, relative } from "node:path";
 import { t } from "../../shared/language/ui-language.ts";
+import { isElsewhere } from "../../shared/places/place.ts";
 import { unwrapAttachmentPrompt } from "../../shared/prompts/attachment-block.ts";
 import { calledSkill } from "../../shared/prompts/called-skill.ts";
 import {
@@ -32,6 +33,7 @@ export async function skillPrompt(
   if (!skill) {
     throw new Error(t(`Habilidade "${name}" não encontrada.`, `Skill "${name}" was not found.`));
   }
+  const { directory, ...known } = skill;
   const request = args.trim();
   const shown = display ?? `/${name.trim()}${request && ` ${request}`}`;
   if (!isSafeSkillDisplay(shown) || isTooLong(shown)) {
@@ -50,7 +52,11 @@ export async function skillPrompt(
         "When metadata.directory is present, read files referenced by SKILL.md and use scripts and assets from that directory when needed.",
       ),
     ],
-    metadata: { ...skill, invocation: `@${skill.id}` },
+    metadata: {
+      ...{ ...known, invocation: `@${skill.id}` },
+      // An agent in the cloud can't read the skill's other files, and would look for them in vain.
+      ...(directory && !isElsewhere(cwd) && { directory }),
+    },
     manifest: skill.argumentTemplate ? applyArguments(skill.manifest, request) : skill.manifest,
     request:
       request || t("Execute a habilidade e explique o resultado.", "Run the skill and explain the result."),

@@ -164,6 +164,14 @@ test("a session without a project has its skills too, and one in the cloud none 
   expect(await projectPlaces(CLOUD_FOLDER)).toEqual([]);
 });
 
+test("an agent in the cloud is not sent to a folder of this computer", async () => {
+  files.write({ "home/.claude/skills/one/SKILL.md": skill("one") });
+  const folderFor = async (cwd: string) =>
+    parseCanonicalEnvelope(await skillPrompt(cwd, "one", "", undefined, environment))?.metadata.directory;
+  expect(await folderFor(files.workspace)).toMatch(/one$/);
+  expect(await folderFor(CLOUD_FOLDER)).toBeUndefined();
+});
+
 test("a change anywhere shows at the next look", async () => {
   files.write({ "home/.claude/skills/one/SKILL.md": "One." });
   await new Promise((resolve) => setTimeout(resolve, 60));
