@@ -169,17 +169,30 @@ test("what the person saves after they were asked is not taken back", async () =
   expect(host.read("a.txt")).toBe("old\n");
 });
 
-test("what a server goes on writing stays as a whole, and the rest is undone when the person agrees again", async () => {
-  const files = ["a.txt", "shop.db", "shop.db-wal"];
+test("what a server goes on writing stays, and the rest is undone when the person agrees again", async () => {
+  const files = ["a.txt", "visits.txt"];
   for (const name of files) host.write(name, "old\n");
-  const id = await runs("echo 1 | tee a.txt shop.db > shop.db-wal");
+  const id = await runs("echo 1 | tee a.txt > visits.txt");
   const seen = await host.agent.planTurnRestore(id, 0);
-  host.write("shop.db-wal", "an order\n");
+  host.write("visits.txt", "a visit\n");
   const { changed } = await host.agent.restoreTurn(id, 0, seen.asOf);
-  host.write("shop.db-wal", "two orders\n");
+  host.write("visits.txt", "two visits\n");
   const { failed } = await host.agent.restoreTurn(id, 0, changed?.asOf);
-  expect(failed.sort()).toEqual(["shop.db", "shop.db-wal"]);
-  expect(files.map((name) => host.read(name))).toEqual(["old\n", "1\n", "two orders\n"]);
+  expect(failed).toEqual(["visits.txt"]);
+  expect(files.map((name) => host.read(name))).toEqual(["old\n", "two visits\n"]);
+});
+
+test("a database that a server has open stays as a whole, and nothing comes back beside one that git ignores", async () => {
+  host.write(".gitignore", "hidden.db\n");
+  const files = ["a.txt", "shop.db", "shop.db-wal", "hidden.db", "hidden.db-wal"];
+  for (const name of files) host.write(name, "old\n");
+  const id = await runs(`echo 1 | tee ${files.join(" ")}`);
+  const leftOut = ["hidden.db", "hidden.db-wal", "shop.db", "shop.db-wal"];
+  expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ restored: ["a.txt"], leftOut });
+  // A server that ends has written all into its database.
+  rmSync(join(host.cwd, "hidden.db-wal"));
+  leftOut.splice(1, 1);
+  expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ restored: ["a.txt"], leftOut });
 });
 
 test.skipIf(process.platform === "win32")("what is saved while an undo is at work stays", async () => {

@@ -21,6 +21,8 @@ export interface Facts {
   isSame: boolean;
   /** Who has written what stands there now. */
   writer: Writer;
+  /** Whether it is part of a database that a program may have open. */
+  isInUse: boolean;
 }
 
 /**
@@ -62,7 +64,8 @@ export async function gatherFacts(
   differences: ReadonlyMap<string, Difference>,
   times = NO_TIMES,
 ): Promise<Map<string, Facts>> {
-  const beforeOf = await lookedUp(snapshot, paths, differences);
+  const databases = paths.map(databaseOf);
+  const beforeOf = await lookedUp(snapshot, [...new Set([...paths, ...databases])], differences);
   const standing = new Map<string, Stats>();
   const takeTurns = inTurns();
   for (const path of paths) {
@@ -88,14 +91,36 @@ export async function gatherFacts(
     const before = beforeOf(path);
     const isAsThen = !difference || same.has(path) || (!difference.before && !file);
     const isOld = file !== undefined && file.ctimeMs < snapshot.since;
+    const database = databaseOf(path);
+    // The database has taken it in, and would be damaged if it came back alone.
+    const isTakenIn =
+      !file &&
+      database !== path &&
+      beforeOf(database) === "unknown" &&
+      standingAt(snapshot.repoRoot, database) !== undefined;
     facts.set(path, {
       before,
-      isSame: before === "unknown" ? isOld : isAsThen,
+      isSame: isTakenIn || (before === "unknown" ? isOld : isAsThen),
       writer: file ? await writerOf(snapshot, { path, file, stored }, stoodIn, times) : "the work",
+      isInUse: isInUse(snapshot.repoRoot, database),
     });
   }
   return facts;
 }
+
+/** What stands beside a database while a program has it open: its latest changes, and who reads and writes. */
+const BESIDE_DATABASES = ["-wal", "-shm", "-journal"];
+
+/** The database to which a file beside it belongs, else the file itself. */
+function databaseOf(path: string): string {
+  const end = BESIDE_DATABASES.find((beside) => path.endsWith(beside)) ?? "";
+  return path.slice(0, path.length - end.length);
+}
+
+/** Programs that have a database open damage it when one of its files is replaced. */
+const isInUse = (root: string, database: string) =>
+  entryAt(join(root, database))?.isFile() === true &&
+  BESIDE_DATABASES.some((beside) => entryAt(join(root, database + beside)));
 
 /** Whether git may know the same bytes by another id than before, and other bytes by the same one. */
 export function haveRulesChanged(

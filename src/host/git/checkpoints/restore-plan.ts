@@ -28,10 +28,10 @@ export interface RestorePlan {
 type Decision = "restored" | "deleted" | "unchanged" | "leftOut";
 
 /** What an undo does with a path: the first line that fits. */
-function decisionFor({ before, isSame, writer }: Facts): Decision {
+function decisionFor({ before, isSame, writer, isInUse }: Facts): Decision {
   if (writer === "somebody later") return "leftOut";
   if (isSame) return "unchanged";
-  if (before === "unknown") return "leftOut";
+  if (before === "unknown" || isInUse) return "leftOut";
   if (before === "file") return "restored";
   return writer === "somebody elsewhere" ? "leftOut" : "deleted";
 }

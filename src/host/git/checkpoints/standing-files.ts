@@ -16,7 +16,7 @@ export class StandingFiles {
   readonly #root: string;
   readonly #trash: TrashFolder;
   readonly #known = new Map<string, string | undefined>();
-  /** What somebody has saved since. A database is there as a whole. */
+  /** What somebody has saved since. */
   readonly #saved: Set<string>;
   /** The files that have been put in place, by their numbers on the drive. */
   readonly #placed = new Set<bigint | undefined>();
@@ -24,7 +24,7 @@ export class StandingFiles {
   constructor(root: string, trash: TrashFolder, saved: readonly string[] = []) {
     this.#root = root;
     this.#trash = trash;
-    this.#saved = new Set(saved.map(databaseOf));
+    this.#saved = new Set(saved);
   }
 
   /** Looks at the files before anything is replaced. */
@@ -33,7 +33,7 @@ export class StandingFiles {
     for (const path of paths) {
       await takeTurns();
       this.#known.set(path, this.#stampOf(path));
-      if ((standingAt(this.#root, path)?.ctimeMs ?? 0) > plannedAt) this.#saved.add(databaseOf(path));
+      if ((standingAt(this.#root, path)?.ctimeMs ?? 0) > plannedAt) this.#saved.add(path);
     }
   }
 
@@ -96,7 +96,7 @@ export class StandingFiles {
   }
 
   #check(path: string): void {
-    const isSaved = this.#saved.has(databaseOf(path)) || this.#stampOf(path) !== this.#known.get(path);
+    const isSaved = this.#saved.has(path) || this.#stampOf(path) !== this.#known.get(path);
     if (isSaved) throw new Error("the file has been saved since");
   }
 
@@ -106,9 +106,6 @@ export class StandingFiles {
     return file && `${file.ino} ${file.size} ${file.mtimeMs}`;
   }
 }
-
-/** The file itself, or the database whose latest changes it holds: with those of another moment, that is damaged. */
-const databaseOf = (path: string) => path.replace(/-(?:wal|shm|journal)$/, "");
 
 /** Gives the file a second name, or copies it where the drive has no links. */
 async function keep(file: string, kept: string): Promise<void> {

@@ -80,7 +80,11 @@ export const texts = {
         "There is no trash for this folder: what is deleted or replaced is lost.",
       ),
   },
-  undoLeftOut: () => text("São mantidos, pois não há cópia deles", "Kept, because there is no copy of them"),
+  undoLeftOut: () =>
+    text(
+      "São mantidos, pois não há cópia deles ou um programa os usa",
+      "Kept, because there is no copy of them or a program is using them",
+    ),
   undoGone: () =>
     text(
       "Foram apagados e não voltam, pois não há cópia deles",
