@@ -109,6 +109,25 @@ test("what the person saves while a command runs is named before it is taken bac
   expect(preview.changedSince).toBeUndefined();
 });
 
+test("what the person has git bring while a command runs stays", async () => {
+  const commit = () => {
+    git("add", "--all");
+    git("-c", "user.name=a", "-c", "user.email=a@b", "commit", "--quiet", "--message", "a");
+  };
+  for (const name of ["a.txt", "changed.txt", "gone.txt"]) host.write(name, "old\n");
+  commit();
+  git("switch", "--quiet", "--create", "theirs");
+  for (const name of ["changed.txt", "new.txt"]) host.write(name, "theirs\n");
+  rmSync(join(host.cwd, "gone.txt"));
+  commit();
+  git("switch", "--quiet", "-");
+  const id = await run("echo 1 > a.txt; touch began; sleep 2");
+  await expect.poll(() => existsSync(join(host.cwd, "began")), { timeout: 10_000 }).toBe(true);
+  git("merge", "--quiet", "theirs");
+  await host.next("done");
+  expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ restored: ["a.txt"], deleted: ["began"] });
+});
+
 test("what the person saves in a file that git ignores by now stays, and the next undo names it", async () => {
   host.write(".env", "KEY=1\n");
   const id = await runs("echo .env >> .gitignore; echo KEY=2 > .env");

@@ -13,6 +13,7 @@ import type { LiveSession } from "../state/sessions/live-session.ts";
 import type { ActiveTool } from "../state/turns/active-tools.ts";
 import type { TurnRun } from "../state/turns/turn-run.ts";
 import { beginStep, newWork, type TurnWork, type WorkStep } from "../state/turns/turn-work.ts";
+import { broughtMeanwhile } from "./brought-files.ts";
 import { filesNamedBy } from "./command-text.ts";
 import { editsOf } from "./found-by-edits.ts";
 import { filesMovedIn } from "./moved-files.ts";
@@ -145,8 +146,13 @@ async function othersOf(
     const [paths = []] = known ? [known.paths] : await changedBetween(repoRoot, [pair]);
     mayBeOthers = paths;
     const movedIn = await filesMovedIn(repoRoot, known?.created ?? paths, work.since, pair);
+    const brought = await broughtMeanwhile(repoRoot, end.commit, work);
+    const theirs = paths.filter((path) => brought.has(path));
+    const rest = paths.filter((path) => !brought.has(path));
+    const whose = await changesOfOthers(repoRoot, cwd, rest, work, start.commit);
     return {
-      ...(await changesOfOthers(repoRoot, cwd, paths, work, start.commit)),
+      ...whose,
+      ...(theirs.length > 0 && { others: [...theirs, ...(whose.others ?? [])] }),
       ...(movedIn.length > 0 && { movedIn }),
     };
   } catch (error) {
@@ -171,6 +177,7 @@ export function toolBegins(engine: Engine, session: LiveSession, run: TurnRun, t
   const { command, cwd } = tool.args;
   if (typeof command === "string") {
     step.names = filesNamedBy(command, resolve(session.cwd, asString(cwd) ?? ""));
+    step.isWithoutGit = !/\bgit\b/.test(command);
   }
   run.openSteps.set(tool.callId, step);
 }

@@ -8,6 +8,8 @@ export interface WorkStep {
   only?: readonly string[];
   /** Files that a command says it writes, though it may write others too. */
   names?: readonly string[];
+  /** It is a command whose text doesn't name git. */
+  isWithoutGit?: boolean;
   /** What the step found in the files that it edited, and what it left there. Absent: unknown. */
   edits?: readonly FileEdit[];
 }

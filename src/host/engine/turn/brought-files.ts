@@ -1,0 +1,67 @@
+import { join } from "node:path";
+import { readBoundedFile } from "../../files/bounded-read.ts";
+import { changedBetween } from "../../git/checkpoints/compare-snapshots.ts";
+import { repositoryFolders } from "../../git/repository.ts";
+import type { TurnWork } from "../state/turns/turn-work.ts";
+
+const MAX_LOG_BYTES = 16 * 1024 * 1024;
+/** At the log's end, for a thousand commits or more. */
+const READ_BYTES = 256 * 1024;
+/** Git's log has whole seconds. */
+const SECOND = 1000;
+
+/**
+ * The files that the person has had git bring during the work, with a pull or another branch, and that are still as the
+ * branch has them. What is committed stood there before.
+ */
+export async function broughtMeanwhile(root: string, end: string, work: TurnWork): Promise<Set<string>> {
+  const moves = await movesOfHead(root);
+  const isTheirs = ({ time, what }: Move) =>
+    time >= work.since - SECOND &&
+    !what.startsWith("commit") &&
+    work.steps.every(({ notBefore, endedAt = Number.POSITIVE_INFINITY, only, isWithoutGit }) => {
+      return only || isWithoutGit || time < notBefore - SECOND || time > endedAt;
+    });
+  // A rebase takes commits away and brings them back: only what it changes as a whole counts.
+  const changes: Move[] = [];
+  let last: Move | undefined;
+  for (const move of moves) {
+    if (!isTheirs(move)) last = undefined;
+    else if (last) last.to = move.to;
+    else {
+      last = { ...move };
+      changes.push(last);
+    }
+  }
+  if (changes.length === 0) return new Set();
+  const [changedSince, ...brought] = await changedBetween(root, [
+    [moves.at(-1)?.to, end],
+    ...changes.map(({ from, to }) => [from, to] as const),
+  ]);
+  const changed = changedSince && new Set(changedSince);
+  return new Set(brought.flatMap((paths = []) => paths.filter((path) => changed?.has(path) === false)));
+}
+
+interface Move {
+  from: string;
+  to: string;
+  time: number;
+  /** Begins with git's name for the action. */
+  what: string;
+}
+
+/** What git has noted of each commit, pull and switch of branches here. */
+async function movesOfHead(root: string): Promise<Move[]> {
+  const gitDir = (await repositoryFolders(root))?.gitDir;
+  if (!gitDir) return [];
+  let text = "";
+  try {
+    const log = readBoundedFile(join(gitDir, "logs/HEAD"), ({ size }) => size <= MAX_LOG_BYTES);
+    text = String(log?.subarray(-READ_BYTES) ?? "");
+  } catch {
+    // Some repositories keep no log.
+  }
+  return [...text.matchAll(/^([0-9a-f]{40,64}) ([0-9a-f]{40,64}) .*> (\d+) [+-]\d+\t(.*)$/gm)].map(
+    ([, from = "", to = "", seconds, what = ""]) => ({ from, to, time: Number(seconds) * SECOND, what }),
+  );
+}
