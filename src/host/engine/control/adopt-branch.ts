@@ -1,6 +1,7 @@
 import { existsSync } from "node:fs";
 import { t } from "../../../shared/language/ui-language.ts";
 import type { BranchResult } from "../../../shared/protocol/agent-events.ts";
+import { flushed } from "../../files/private-file.ts";
 import { tellKeepers } from "../../sessions/kept/session-keeper.ts";
 import type { SessionRegistryEntry } from "../../sessions/registry-entry.ts";
 import { SESSION_FILE_KEY } from "../../sessions/transcripts/transcript-file.ts";
@@ -52,6 +53,10 @@ export async function adoptBranch(
     await seedUsage(engine, session);
     // Fails without a repository or with too many: then the files of the replaced turns are not recorded.
     const replaced = keepSource ? [] : await changedSinceTurn(engine, sourceId, turn).catch(() => []);
+    // Some agents write it later. Then the old conversation stays.
+    const isWritten = existsSync(identity.file);
+    // It takes the place of the old one: a power failure must not leave an empty file.
+    await flushed(identity.file);
     permit.checkOpen();
     const source = registry.getEntry(sourceId);
     if (!source) throw new Error(sessionNotFound());
@@ -66,8 +71,7 @@ export async function adoptBranch(
       // The old session is never closed, so its snapshots would otherwise stay in the repository for good.
       await engine.moveCheckpoints(source.cwd, sourceId, identity.id);
       turns.remove(sourceId);
-      // Only delete the old conversation when the new one is on disk: some agents write it later.
-      if (existsSync(identity.file)) engine.removeConversation(source);
+      if (isWritten) engine.removeConversation(source);
     }
     return { sessionId: identity.id, ...(mode && { mode }) };
   } finally {
