@@ -205,6 +205,8 @@ test("the use of a session changes no list, and is seen by all who read it", () 
   expect(other.readRegistry().get("a")?.updatedAt).toBe(other.getEntry("a")?.updatedAt);
   expect(other.getEntry("a")?.updatedAt).toBeGreaterThan(2);
   expect([other.workedOnBesides("two"), other.workedOnBesides(`${process.pid}.one`)]).toEqual([["a"], []]);
+  const dayBefore = createRegistryStore({ file, now: () => 500 - 86_400_000 });
+  expect(dayBefore.workedOnBesides("two")).toEqual([]);
   store.touchSession("a");
   store.touchSession("b", "999999999.gone");
   expect(other.workedOnBesides("two")).toEqual([]);

@@ -105,8 +105,11 @@ function readLine(line: string): (Activity & { sessionId: string }) | undefined 
   }
 }
 
-/** Whether a program other than `self` still works on the session. */
+/**
+ * Whether a program other than `self` still works on the session. After a crash another one may have its process id, and
+ * the clock may have been set back.
+ */
 export function isWorkedOn({ usedAt, worker }: Activity, self: string, now: number): boolean {
-  if (!worker || worker === self || now - usedAt > WORK_LASTS_MS) return false;
+  if (!worker || worker === self || Math.abs(now - usedAt) > WORK_LASTS_MS) return false;
   return isRunning(Number.parseInt(worker, 10));
 }
