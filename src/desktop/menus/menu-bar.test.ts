@@ -122,8 +122,8 @@ test("only the panel sets its height, and everything goes with the application",
   menu[1]?.run?.();
   expect(windows.activateApp).toHaveBeenCalled();
   menu[0]?.run?.();
-  const ask = (page: object, height: unknown) =>
-    subsystem.requests?.["app/shell/panelHeight"]?.({ height }, page, {});
+  const ask = (page: object, height: number, pageWidth = 306) =>
+    subsystem.requests?.["app/shell/panelHeight"]?.({ height, pageWidth }, page, {});
   ask(main.page, 100);
   expect(panel()?.bounds.height).toBe(420);
   ask(panel()?.page ?? {}, 211.2);
@@ -133,6 +133,9 @@ test("only the panel sets its height, and everything goes with the application",
   tray.options.clicked({ x: 1000, y: 1040, width: 24, height: 40 });
   ask(panel()?.page ?? {}, 300);
   expect(panel()?.bounds).toMatchObject({ y: 734, height: 300 });
+  // The person has zoomed in to 125 %.
+  ask(panel()?.page ?? {}, 300, 245);
+  expect(panel()?.bounds).toMatchObject({ width: 383, height: 375 });
   subsystem.dispose?.();
   expect([panel(), tray.disposed]).toEqual([undefined, true]);
 });

@@ -2,6 +2,7 @@ import type { Subsystem } from "../../host/bridge/subsystem.ts";
 import { menuBarLabel, menuBarSymbol } from "../../shared/activity-texts/activity-lines.ts";
 import { ShellCopy } from "../../shared/activity-texts/shell-copy.ts";
 import { t } from "../../shared/language/ui-language.ts";
+import { asNumber } from "../../shared/text/json-values.ts";
 import type { MenuItem, Rect, ShellWindow, Size, TrayImage } from "../../shell/contract.ts";
 import type { Desktop } from "../desktop.ts";
 import { NOWHERE, panelPlace } from "./panel-place.ts";
@@ -45,8 +46,8 @@ export function menuBar(
     });
     return window;
   };
-  const place = (window: ShellWindow, { width, height }: Size) =>
-    window.setBounds({ height, ...panelPlace(icon, { width, height }, shell.workAreas()) });
+  const place = (window: ShellWindow, size: Size) =>
+    window.setBounds({ ...size, ...panelPlace(icon, size, shell.workAreas()) });
   const toggle = (at: Rect) => {
     if (panel?.visible) {
       panel.hide();
@@ -55,7 +56,8 @@ export function menuBar(
     if (Date.now() - hiddenAt < SAME_CLICK_MS) return;
     panel ??= openPanel();
     icon = at;
-    place(panel, panel.bounds);
+    const { width, height } = panel.bounds;
+    place(panel, { width, height });
     panel.show(false);
   };
 
@@ -90,12 +92,16 @@ export function menuBar(
 
   return {
     requests: {
-      "app/shell/panelHeight": ({ height }, page) => {
-        const wanted = typeof height === "number" ? Math.ceil(height) : 0;
-        if (page === panel?.page && wanted > 0 && wanted !== panel.bounds.height) {
-          // Above a bar at the bottom of the screen, the panel's lower edge stays in place.
-          place(panel, { width: panel.bounds.width, height: wanted });
-        }
+      "app/shell/panelHeight": (params, page) => {
+        const [height, pageWidth] = [asNumber(params.height) ?? 0, asNumber(params.pageWidth) ?? 0];
+        if (page !== panel?.page || height <= 0 || pageWidth <= 0) return {};
+        const { bounds, contentSize } = panel;
+        // Rounded, since the page's width is a whole number and the panel must not change with each news.
+        const zoom = Math.round((contentSize.width / pageWidth) * 100) / 100;
+        const edges = bounds.height - contentSize.height;
+        const size = { width: Math.round(PANEL.width * zoom), height: Math.ceil(height * zoom) + edges };
+        // Above a bar at the bottom of the screen, the panel's lower edge stays in place.
+        if (size.width !== bounds.width || size.height !== bounds.height) place(panel, size);
         return {};
       },
     },

@@ -249,8 +249,8 @@ interface HostMethods
   "app/shell/intent": Method<{ intent: ShellIntent }, Nothing>;
   /** Brings the main window forward. */
   "app/shell/activate": Method<undefined, Nothing>;
-  /** Sets the height of the panel in the menu bar. */
-  "app/shell/panelHeight": Method<{ height: number }, Nothing>;
+  /** Sets the height of the panel in the menu bar. The page's width tells its zoom. */
+  "app/shell/panelHeight": Method<{ height: number; pageWidth: number }, Nothing>;
   "app/shell/activity": Method<{ watch: boolean }, { activities: Record<string, PaneActivity> }>;
   "app/menu/show": Method<{ items: MenuEntry[]; x: number; y: number }, { id: string | null }>;
   "app/chrome/leaveFullScreen": Method<undefined, Nothing>;

@@ -34,8 +34,8 @@ export function MenuBar({ host }: { host: Host }) {
   }, [host]);
   useLayoutEffect(() => {
     if (!snapshot || !surface.current) return;
-    const edges = window.outerHeight - window.innerHeight;
-    void host.request("app/shell/panelHeight", { height: surface.current.offsetHeight + edges });
+    const { offsetHeight: height } = surface.current;
+    void host.request("app/shell/panelHeight", { height, pageWidth: window.innerWidth });
   }, [host, snapshot]);
   if (!snapshot) return null;
   const { sessions, total, running } = snapshot;
