@@ -173,6 +173,22 @@ test("each session that waits is told, though agents give their requests the sam
   ]);
 });
 
+test("a question is told in its own words, not by a header that is only its beginning", async () => {
+  const question = { question: "Which database should the report read from?", options: [] };
+  const ask = (id: string, header: string) =>
+    event("s", {
+      type: "question-asked",
+      request: { id, sessionID: "s", questions: [{ ...question, header }] },
+    });
+  ask("1", "Which database should the rep…");
+  ask("2", "Database");
+  await vi.advanceTimersByTimeAsync(1);
+  expect(notices).toEqual([
+    expect.stringMatching(/: Which .* read from\?$/),
+    expect.stringMatching(/: Database$/),
+  ]);
+});
+
 test("tokens: the largest input and every output, whatever the order", () => {
   const reports: [number, number][] = [
     [300, 50],

@@ -5,7 +5,11 @@ import {
   notificationLine,
 } from "../../shared/activity-texts/activity-lines.ts";
 import { askedCall, describeTool, toolFamily, toolPath } from "../../shared/activity-texts/tool-texts.ts";
-import type { PermissionRequest, QuestionRequest } from "../../shared/interactions/interaction-requests.ts";
+import {
+  type PermissionRequest,
+  type QuestionRequest,
+  questionTitle,
+} from "../../shared/interactions/interaction-requests.ts";
 import type { AgentEvent, SessionMeta } from "../../shared/protocol/agent-events.ts";
 import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
 import type { ActivityState, MenuBarSnapshot, PaneActivity } from "../../shared/protocol/shell-protocol.ts";
@@ -277,9 +281,9 @@ export class AgentActivityCenter {
     const key = `question:${request.id}`;
     this.#wait(id, key, request, ActivityCopy.activityAwaitingAnswer);
     const [question] = request.questions;
-    const text = question?.header.trim() ? question.header : question?.question;
-    const body =
-      text === undefined ? ActivityCopy.notificationOpenToAnswer() : oneLine(text, NOTICE_CHARACTERS);
+    const body = question
+      ? oneLine(questionTitle(question), NOTICE_CHARACTERS)
+      : ActivityCopy.notificationOpenToAnswer();
     this.#announce(key, "question", id, body);
   }
 

@@ -23,6 +23,12 @@ export interface Question {
   custom?: true;
 }
 
+/** The short header, unless it is only the beginning of the question. */
+export function questionTitle({ header, question }: Question): string {
+  const isBeginning = question.startsWith(header.replace(/(…|\.{3})$/, "").trimEnd());
+  return header && !isBeginning ? header : question || header;
+}
+
 /** A card with one to eight questions to the person. */
 export interface QuestionRequest {
   id: string;

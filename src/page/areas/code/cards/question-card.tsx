@@ -1,5 +1,9 @@
 import { useId, useLayoutEffect, useRef, useState } from "preact/hooks";
-import type { Question, QuestionRequest } from "../../../../shared/interactions/interaction-requests.ts";
+import {
+  type Question,
+  type QuestionRequest,
+  questionTitle,
+} from "../../../../shared/interactions/interaction-requests.ts";
 import { errorMessage } from "../../../../shared/text/error-message.ts";
 import { answerPlace } from "../../../store/session/cards.ts";
 import type { Session } from "../../../store/session/session.ts";
@@ -68,7 +72,7 @@ export function QuestionCard({ session, request, others }: QuestionProps) {
         <Mark state="waits" />
         <span class="grow">
           {who}
-          {titleOf(question)}
+          {questionTitle(question)}
         </span>
         {request.questions.length > 1 && (
           <span class="faint">{texts.position(position + 1, request.questions.length)}</span>
@@ -97,12 +101,6 @@ export function QuestionCard({ session, request, others }: QuestionProps) {
       )}
     </fieldset>
   );
-}
-
-/** The short header, unless it is only the beginning of the question. */
-function titleOf({ header, question }: Question): string {
-  const isBeginning = question.startsWith(header.replace(/(…|\.{3})$/, "").trimEnd());
-  return header && !isBeginning ? header : question || header;
 }
 
 interface ChoicesProps {
@@ -162,7 +160,7 @@ function Choices({ question, given, written, keep, isDisabled, submit, submitTex
       }}
     >
       <fieldset disabled={isDisabled} onKeyDown={chooseByEnter}>
-        {wording && wording !== titleOf(question) && <legend>{wording}</legend>}
+        {wording && wording !== questionTitle(question) && <legend>{wording}</legend>}
         {options.map(({ label, description }, index) => (
           <label key={`${index} ${label}`} class="option">
             <input type={type} name={name} checked={chosen.includes(label)} onChange={() => choose(label)} />
