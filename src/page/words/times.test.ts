@@ -8,12 +8,8 @@ test("times are as short as their place allows", () => {
   setLanguage("pt-BR");
   const now = new Date(2026, 2, 11, 15, 0).getTime();
   const at = (...when: [number, number, number, number]) => agoText(new Date(...when).getTime(), now);
-  expect([at(2026, 2, 11, 13), at(2026, 2, 10, 23), at(2026, 2, 9, 8), at(2025, 11, 12, 8)]).toEqual([
-    "2 h",
-    "ontem",
-    "seg.",
-    "dez. 2025",
-  ]);
+  expect([at(2026, 2, 11, 13), at(2026, 2, 10, 23), at(2026, 2, 9, 8)]).toEqual(["2 h", "ontem", "seg."]);
+  expect([at(2025, 11, 12, 8), at(2025, 7, 12, 8)]).toEqual(["12 dez.", "ago. 2025"]);
 });
 
 test("a request from just before midnight is yesterday's", () => {
@@ -21,6 +17,15 @@ test("a request from just before midnight is yesterday's", () => {
   const now = new Date(2026, 2, 11, 0, 1).getTime();
   const at = (day: number, hour: number) => momentText(new Date(2026, 2, day, hour, 0).getTime(), now);
   expect([at(11, 0), at(10, 23), at(9, 8)]).toEqual(["0:00", "ontem, 23:00", "seg., 8:00"]);
+});
+
+test("an old request tells its day too", () => {
+  const now = new Date(2027, 0, 4, 12, 0).getTime();
+  const at = (...when: [number, number, number, number]) => momentText(new Date(...when).getTime(), now);
+  setLanguage("pt-BR");
+  expect([at(2026, 11, 12, 8), at(2026, 2, 9, 8)]).toEqual(["12 dez., 8:00", "9 mar. 2026, 8:00"]);
+  setLanguage("en");
+  expect(at(2026, 2, 9, 8)).toMatch(/^Mar 9, 2026, 8:00\sAM$/);
 });
 
 test("one o'clock is singular in Portuguese", () => {

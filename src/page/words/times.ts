@@ -27,22 +27,24 @@ export function agoText(at: number, now: number): string {
   const minutes = Math.floor((now - at) / 60_000);
   if (minutes < 1) return text("agora", "now");
   if (minutes < 60) return `${minutes} min`;
-  return startOfDay(now) === startOfDay(at) ? `${Math.floor(minutes / 60)} h` : earlierDayText(at, now);
+  if (startOfDay(now) === startOfDay(at)) return `${Math.floor(minutes / 60)} h`;
+  return earlierDayText(at, now, { month: "short", year: "numeric" });
 }
 
-/** "ontem", "seg.", "12 dez.". */
-function earlierDayText(at: number, now: number): string {
+/** "ontem", "seg.", "12 dez."; `old` is the form of a day half a year ago and more. */
+function earlierDayText(at: number, now: number, old: Intl.DateTimeFormatOptions): string {
   const days = Math.round((startOfDay(now) - startOfDay(at)) / DAY_MS);
   if (days === 1) return text("ontem", "yesterday");
   if (days < 7) return dateText(at, { weekday: "short" });
   const isThisYear = new Date(at).getFullYear() === new Date(now).getFullYear();
-  return dateText(at, isThisYear ? { day: "numeric", month: "short" } : { month: "short", year: "numeric" });
+  return dateText(at, isThisYear || days < 183 ? { day: "numeric", month: "short" } : old);
 }
 
 /** The time of a request: with its day when that was not today. */
 export function momentText(at: number, now: number): string {
   const time = dateText(at, { hour: "numeric", minute: "2-digit" });
-  return startOfDay(at) === startOfDay(now) ? time : `${earlierDayText(at, now)}, ${time}`;
+  if (startOfDay(at) === startOfDay(now)) return time;
+  return `${earlierDayText(at, now, { dateStyle: "medium" })}, ${time}`;
 }
 
 /** The time of something past or planned: "hoje às 15:00", "amanhã às 9:00", "seg., 12 jan. às 9:00". */
