@@ -41,6 +41,19 @@ test("the keyboard comes back to the console, from the settings and after an act
   await expect.poll(isWriting).toBe(true);
 });
 
+test("a page chosen in the palette has its entry in view, with the keyboard", async () => {
+  const page = await openPage(browser, folder, "general/general");
+  await page.setViewportSize({ width: 1000, height: 400 });
+  await page.getByRole("button", { name: "Atalhos", exact: true }).focus();
+  await page.keyboard.press("Control+k");
+  await page.keyboard.type("conectores");
+  await page.keyboard.press("Enter");
+  await page.getByRole("heading", { name: "Conectores" }).waitFor();
+  const entry = page.locator(".settings-pages [aria-current]:focus");
+  const { y = 400, height = 0 } = (await entry.boundingBox()) ?? {};
+  expect(y + height).toBeLessThanOrEqual(400);
+});
+
 test("the entry of the open page leads back to its beginning, and what was written there stays", async () => {
   const page = await openPage(browser, folder, "connectors/states");
   await page.getByRole("button", { name: "Adicionar conector" }).click();

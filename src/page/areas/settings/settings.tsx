@@ -30,11 +30,13 @@ export function SettingsSidebar() {
   const list = useRoving<HTMLDivElement>();
   const current = shownPage(workbench);
   useLayoutEffect(() => {
+    // Pages can also be chosen elsewhere, in the palette for example.
+    const entry = list.current?.querySelector<HTMLElement>("[aria-current]");
+    entry?.scrollIntoView({ block: "nearest" });
     // The element that led here is gone, and the focus with it: the visible page's entry gets the focus, so that the
     // arrow keys work.
-    if (document.activeElement !== document.body) return;
-    list.current?.querySelector<HTMLElement>("[aria-current]")?.focus({ preventScroll: true });
-  }, []);
+    if (document.activeElement === document.body) entry?.focus({ preventScroll: true });
+  }, [current]);
   return (
     <>
       <button type="button" class="button" onClick={() => go.toHome()}>
