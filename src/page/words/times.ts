@@ -51,6 +51,7 @@ export function momentText(at: number, now: number): string {
 export function dayTimeText(at: number, now: number): string {
   const time = atTimeText(dateText(at, { hour: "numeric", minute: "2-digit" }));
   const days = Math.round((startOfDay(at) - startOfDay(now)) / DAY_MS);
+  if (days === -1) return text(`ontem ${time}`, `yesterday ${time}`);
   if (days === 0) return text(`hoje ${time}`, `today ${time}`);
   if (days === 1) return text(`amanhã ${time}`, `tomorrow ${time}`);
   return `${dateText(at, { weekday: "short", day: "numeric", month: "short" })} ${time}`;
