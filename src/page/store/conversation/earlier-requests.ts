@@ -151,6 +151,9 @@ export const restoreTexts = {
     "no-repo": () =>
       text("Só é possível desfazer em uma pasta com Git.", "Undoing is possible only in a folder with Git."),
     "nothing-to-do": () =>
-      text("Nenhum arquivo mudou desde este pedido.", "No files have changed since this request."),
+      text(
+        "Esta sessão não tem alterações a desfazer desde este pedido.",
+        "This session has no changes to undo since this request.",
+      ),
   },
 };
