@@ -76,7 +76,7 @@ export function parseBrowserAction(rawArgs: unknown, sessionId: string): Browser
   const keys = ACTION_KEYS[name];
   const isValid = (key: string) =>
     (name === "attach_session" && args[key] === undefined) || isValidArgument(key, args[key], name);
-  if (!hasOnlyKeys(args, ["action", ...keys]) || !keys.every(isValid)) throw invalidArguments();
+  if (!hasOnlyKeys(args, ["action", ...keys]) || !keys.every(isValid)) throw invalidArguments(name);
   return { ...structuredClone(args), sessionId } as BrowserAction;
 }
 
@@ -150,4 +150,10 @@ function isNumberBetween(value: unknown, minimum: number, maximum: number): bool
   return typeof value === "number" && value >= minimum && value <= maximum;
 }
 
-const invalidArguments = () => new Error("Invalid browser_use arguments.");
+/** Tells the agent what the action takes, which the tool's schema doesn't. */
+function invalidArguments(name?: BrowserActionName): Error {
+  const keys = name ? ACTION_KEYS[name] : [];
+  const taken = name ? ` ${name} takes ${keys.join(", ") || "no arguments"}.` : "";
+  const address = keys.includes("url") ? " The url begins with http:// or https://." : "";
+  return new Error(`Invalid browser_use arguments.${taken}${address}`);
+}

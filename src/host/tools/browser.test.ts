@@ -58,6 +58,13 @@ test.each([
   expect(() => parseBrowserAction(call, "s")).toThrow("Invalid browser_use arguments.");
 });
 
+test("a refused call is told which arguments its action takes", () => {
+  const call = { action: "navigate", tabId: "1", url: "file:///home/ana/page.html" };
+  expect(() => parseBrowserAction(call, "s")).toThrow(
+    "navigate takes tabId, url. The url begins with http://",
+  );
+});
+
 function context(more: Partial<BrowserToolContext> = {}) {
   const steps: string[] = [];
   const value: BrowserToolContext = {
