@@ -1,6 +1,7 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { BROWSER_HOST_TOOL } from "../../../src/host/tools/browser.ts";
 import { parseBrowserAction } from "../../../src/host/tools/browser-action.ts";
+import { executeSubagentTool, subagentHostTools } from "../../../src/host/tools/delegation/subagents.ts";
 import { ASK_USER_QUESTION_HOST_TOOL, questionFromTool } from "../../../src/host/tools/question.ts";
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
 import { argumentFault } from "./arguments.ts";
@@ -41,6 +42,16 @@ test("a model's question reaches the person, or the model learns what is wrong w
   expect(questionFromTool(args, { id: "1", sessionID: "1" }).questions).toHaveLength(1);
   const header = "Longer than thirty characters are";
   expect(argumentFault(parameters, { questions: [{ question: "Which?", header }] })).toMatch(/header.*30/);
+});
+
+test("a subagent gets its assignment, also when the model leaves its context blank", async () => {
+  const run = vi.fn();
+  const role = { name: "test", description: "", enabled: true, effective: true, source: { scope: "user" } };
+  const [tool] = subagentHostTools([role]).filter(({ name }) => name === "subagent_run");
+  const args = { agent: role.name, assignment: "Look.", context: "" };
+  expect(argumentFault(tool?.parameters ?? {}, args)).toBeUndefined();
+  await executeSubagentTool("subagent_run", args, { run } as never, new AbortController().signal);
+  expect(run).toHaveBeenCalled();
 });
 
 const counted = { type: "integer", minimum: 1 };

@@ -69,7 +69,7 @@ const SUBAGENT_HOST_TOOLS: readonly HostToolDefinition[] = [
     loadMode: "full",
     description: SUBAGENT_RUN_DESCRIPTION,
     parameters: objectSchema(
-      { agent: agentNameSchema, assignment: message, context: textSchema(0, MAX_CONTEXT), mode },
+      { agent: agentNameSchema, assignment: message, context: textSchema(1, MAX_CONTEXT), mode },
       ["agent", "assignment"],
     ),
   },
