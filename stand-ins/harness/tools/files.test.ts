@@ -78,6 +78,13 @@ test.each<[string, Buffer, string, string, Buffer]>([
   expect(bytes("a.txt")).toEqual(after);
 });
 
+test("a passage that was copied with other signs is shown its place", async () => {
+  const { said } = workIn({ "a.py": "def f():\n\treturn “um” – dois\n" });
+  const args = { path: "a.py", old_text: 'f():\n    return "um" - dois', new_text: "" };
+  expect(await said("edit", args)).toMatch(/From line 1 /);
+  expect(await said("edit", { ...args, old_text: "return three" })).toBe("old_text does not stand in a.py.");
+});
+
 test("a model that takes no pictures is told when a file is one", async () => {
   const { said } = workIn({ "screen.png": latin("\x89PNG\r\n\x1a\n\0") });
   expect(await said("read", { path: "screen.png" })).toContain("picture, which you can't see");

@@ -110,7 +110,8 @@ export function editFile(args: JsonRecord, { cwd, knows }: CallSurroundings): To
   if (oldText === "") return failedResult("old_text is empty: use write for a whole file.");
   const before = readTextFile(file);
   const { after, places } = replaced(before, oldText, newText);
-  if (places === 0) return failedResult(`old_text does not stand in ${path}.`);
+  if (places === 0)
+    return failedResult(`old_text does not stand in ${path}${similarPlace(before.text, oldText)}.`);
   if (places > 1 && args.all !== true) {
     return failedResult(`old_text stands ${places} times in ${path}: add lines around it, or set all.`);
   }
@@ -125,9 +126,21 @@ export function editFile(args: JsonRecord, { cwd, knows }: CallSurroundings): To
   });
 }
 
+const literally = (text: string) => text.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&");
+
+/** Models often change white space, quotes and dashes as they copy: tells where the passage stands with others. */
+function similarPlace(text: string, passage: string): string {
+  const plain = (one: string) => one.replace(/[“”„]/g, '"').replace(/[‘’]/g, "'").replace(/[–—]/g, "-");
+  const words = plain(passage).trim().split(/\s+/).map(literally);
+  const place = words[0] ? plain(text).search(new RegExp(words.join("\\s+"))) : -1;
+  if (place < 0) return "";
+  const line = text.slice(0, place).split("\n").length;
+  return ` as you wrote it. From line ${line} it stands there with other white space, quotes or dashes: copy these exactly`;
+}
+
 /** Replaces a passage whatever its line ends, since models write line feeds. The file keeps its own. */
 function replaced({ text }: TextFile, oldText: string, newText: string) {
-  const literal = oldText.replace(/[\\^$.*+?()[\]{}|]/g, "\\$&").replace(/\r?\n/g, "\\r?\\n");
+  const literal = literally(oldText).replace(/\r?\n/g, "\\r?\\n");
   let places = 0;
   const after = text.replace(new RegExp(literal, "g"), (passage) => {
     places++;
