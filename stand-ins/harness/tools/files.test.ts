@@ -268,6 +268,13 @@ test("a search starts no program that the repository names for missing files", a
   expect(existsSync(join(cwd, "proof"))).toBe(false);
 });
 
+test("a file that git ignores is not taken for a missing one", async () => {
+  const { cwd, said } = workIn({ ".gitignore": ".env\ndist/\n", ".env": "KEY=1\n", "dist/a.js": "a\n" });
+  execFileSync("git", ["init", "-q"], { cwd });
+  expect(await said("glob", { pattern: ".env" })).toBe(".env\n[ignored by git]");
+  expect(await said("glob", { pattern: "**/*.js" })).toBe("dist/a.js\n[ignored by git]");
+});
+
 test("packages are left out of a new repository, and a folder's name may look like a pattern", async () => {
   const needle = "needle";
   const { cwd, said } = workIn({ "app/[id]/page.tsx": needle, "node_modules/x/index.js": needle });

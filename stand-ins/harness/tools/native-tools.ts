@@ -94,7 +94,8 @@ export const NATIVE_TOOLS: readonly NativeTool[] = [
   },
   {
     name: "glob",
-    description: "List files by a pattern such as `src/**/*.ts`, the most recently changed first.",
+    description:
+      "List files by a pattern such as `src/**/*.ts`, the most recently changed first. What git ignores is only listed if nothing else matches, or if `path` names its folder.",
     parameters: object({ pattern: text("The pattern."), path: text("The folder to look in.") }, ["pattern"]),
     run: findFiles,
   },

@@ -45,19 +45,19 @@ export async function findFiles(args: JsonRecord, surroundings: CallSurroundings
   const { base, place } = placeOf(args.path, surroundings);
   const given = String(args.pattern).replace(/^\.\//, "");
   const pattern = given.startsWith(`${place.folder}/`) ? given.slice(place.folder.length + 1) : given;
-  const files = await lookIn(place, anywhere(pattern), signal, filesIn);
-  const found = [...new Set(files)].flatMap((file) => {
-    const status = statSync(file, { throwIfNoEntry: false });
-    return status?.isFile() ? [{ file, changed: status.mtimeMs }] : [];
-  });
-  if (found.length === 0) {
-    // The model might take a folder of projects for an empty one.
+  let found = standing(await lookIn(place, anywhere(pattern), signal, filesIn));
+  const areIgnored = found.length === 0;
+  if (areIgnored) {
+    // The model might take a folder of projects for an empty one, and an ignored file such as ".env" for a missing one.
     const inside = await lookIn(place, anywhere(`${pattern}/**`), signal, filesIn);
-    return textResult(inside.length > 0 ? "Only folders match: `read` lists them." : "No files found.");
+    if (inside.length > 0) return textResult("Only folders match: `read` lists them.");
+    found = standing(await ignoredFiles(place, anywhere(pattern), signal));
+    if (found.length === 0) return textResult("No files found.");
   }
   found.sort((a, b) => b.changed - a.changed || (a.file < b.file ? -1 : 1));
   const lines = found.slice(0, MAX_FILES).map(({ file }) => shown(file, base));
   if (found.length > MAX_FILES) lines.push(`[${found.length - MAX_FILES} more files]`);
+  if (areIgnored) lines.push("[ignored by git]");
   return textResult(lines.join("\n"));
 }
 
@@ -65,6 +65,17 @@ async function filesIn(place: Place, pattern: string, signal: AbortSignal): Prom
   const names = await listed(place, ["-coz", "--", ...pathsOf(pattern)], signal);
   return names.split("\0").flatMap((name) => (name === "" ? [] : [join(place.folder, name)]));
 }
+
+function standing(files: readonly string[]) {
+  return [...new Set(files)].flatMap((file) => {
+    const status = statSync(file, { throwIfNoEntry: false });
+    return status?.isFile() ? [{ file, changed: status.mtimeMs }] : [];
+  });
+}
+
+/** Empty for a folder outside of repositories, where git can't say it. */
+const ignoredFiles = (place: Place, pattern: string, signal: AbortSignal) =>
+  filesIn({ ...place, kind: "ignored" }, pattern, signal).catch(() => []);
 
 /** Lists files without reading them. Git only does so for a repository: a plain folder gets an empty one elsewhere. */
 async function listed({ folder, kind }: Place, words: string[], signal: AbortSignal): Promise<string> {
