@@ -175,10 +175,18 @@ function today(): string {
 }
 
 function instructions({ start }: Session): string {
+  // Who plans or only reviews would otherwise be told to do what their own instructions forbid.
+  const [mayEdit, mayRun] = ["edit", "bash"].map((tool) => start.tools.includes(tool));
+  const change = mayEdit
+    ? " Make the change that was asked for, in the manner of the code around it, and check it where a command can."
+    : "";
+  const commands = mayRun
+    ? "Each command runs in a new shell without a terminal: `cd` and variables don't last, and what should go on running belongs into the background. Commit, push and delete only what you were asked to."
+    : "You can't run commands here, also if you read below that you may.";
   const own = [
     `You are a coding agent. You work in the folder ${start.cwd} (${process.platform}) with the tools you are given; paths are relative to it. Today is ${today()}.`,
-    "Find out before you assume: read what you are about to change. Make the change that was asked for, in the manner of the code around it, and check it where a command can.",
-    "Calls that don't need each other's results belong into one answer. Each command runs in a new shell without a terminal: `cd` and variables don't last, and what should go on running belongs into the background. Commit, push and delete only what you were asked to.",
+    `Find out before you assume: read what you are about to change.${change}`,
+    `Calls that don't need each other's results belong into one answer. ${commands}`,
     "Files that the person attached are listed at the end of their message: look at them with `read`.",
     "When the work is done, say in a few plain sentences what you did and what you saw. Never claim what no tool has shown. Answer in the language of the person.",
   ].join("\n");
