@@ -78,6 +78,11 @@ test.each<[string, Buffer, string, string, Buffer]>([
   expect(bytes("a.txt")).toEqual(after);
 });
 
+test("an edit that changes nothing is no success", async () => {
+  const { call } = workIn({ "a.txt": "one" });
+  expect((await call("edit", { path: "a.txt", old_text: "one", new_text: "one" })).isError).toBe(true);
+});
+
 test("a passage that was copied with other signs is shown its place", async () => {
   const { said } = workIn({ "a.py": "def f():\n\treturn “um” – dois\n" });
   const args = { path: "a.py", old_text: 'f():\n    return "um" - dois', new_text: "" };

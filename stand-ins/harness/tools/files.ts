@@ -108,6 +108,7 @@ export function editFile(args: JsonRecord, { cwd, knows }: CallSurroundings): To
   const file = fileAt(path, cwd);
   const [oldText, newText] = [String(args.old_text), String(args.new_text)];
   if (oldText === "") return failedResult("old_text is empty: use write for a whole file.");
+  if (oldText === newText) return failedResult("new_text is the same as old_text: nothing would change.");
   const before = readTextFile(file);
   const { after, places } = replaced(before, oldText, newText);
   if (places === 0)
