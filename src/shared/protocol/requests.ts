@@ -102,7 +102,7 @@ export interface ProviderDraft {
   apiKey: string;
   clearApiKey: boolean;
   models: HarnessProviderModel[];
-  /** The stored provider that the page knows; the draft is refused when another window has changed it since. */
+  /** The stored provider with which the form began; the draft is refused when another window has changed it since. */
   seen?: PublicHarnessProvider;
 }
 

@@ -39,13 +39,17 @@ export function ProviderForm({ provider, saved, cancel }: FormProps) {
     if (document.activeElement === document.body) form.current?.querySelector("input")?.focus();
   }, []);
   const begin = () => draftOf(provider);
-  const { form: draft, isUnsaved, change, forget } = useKeptForm(formName(provider?.id), begin, ["apiKey"]);
+  const {
+    form: draft,
+    isUnsaved,
+    change,
+    forget,
+  } = useKeptForm(formName(provider?.id), begin, ["apiKey"], ["seen"]);
   const changeModel = (index: number, changed: Partial<HarnessProviderModel>) =>
     change({ models: draft.models.map((model, at) => (at === index ? { ...model, ...changed } : model)) });
   const save = async () => {
     const isSaved = await run(async () => {
-      const sent = { ...cleaned(draft), ...(provider && { seen: provider }) };
-      const { providers } = await host.request("harness/providers/save", { provider: sent });
+      const { providers } = await host.request("harness/providers/save", { provider: cleaned(draft) });
       forget();
       saved(providers);
     });
@@ -53,7 +57,10 @@ export function ProviderForm({ provider, saved, cancel }: FormProps) {
     const { providers } = await host.request("harness/providers/list").catch(() => ({ providers: [] }));
     // Another window may have changed it: the person has been told, so the next attempt is based on that. If it was
     // deleted there, the form stays.
-    if (providers.some(({ id }) => id === provider?.id)) models.takeProviders(providers);
+    const seen = providers.find(({ id }) => id === provider?.id);
+    if (!seen) return;
+    models.takeProviders(providers);
+    change({ seen });
   };
   return (
     <form ref={form} class="provider-form" {...savedWith(save, isBusy)}>
@@ -232,7 +239,7 @@ function draftOf(provider: PublicHarnessProvider | undefined): ProviderDraft {
     models: [NEW_MODEL],
     hasApiKey: false,
   };
-  return { ...known, apiKey: "", clearApiKey: false };
+  return { ...known, apiKey: "", clearApiKey: false, ...(provider && { seen: provider }) };
 }
 
 /** Removes the thinking levels for the one protocol that has none. */

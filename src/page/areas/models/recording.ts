@@ -27,3 +27,21 @@ export const providers = record({
   },
   later: [shellAfter(0, { kind: "intent", intent: { kind: "tab", tab: "settings", page: "models" } })],
 });
+
+/** Another window adds a model once `isChanged` is set. As the host does, saving refuses what was based on the old one. */
+const elsewhere = () => {
+  const { isChanged } = globalThis as { isChanged?: true };
+  const added = { id: "novo-1b", name: "novo-1b", contextWindow: 32_000, maxTokens: 4096 };
+  return { ...local, models: [...local.models, ...(isChanged ? [added] : [])] };
+};
+
+export const changedElsewhere = record({
+  answers: {
+    "harness/providers/list": () => ({ providers: [elsewhere()] }),
+    "harness/providers/save": ({ provider: { seen, name } }) => {
+      if (seen?.models.length !== elsewhere().models.length) throw new Error("Mudou em outra janela.");
+      return { providers: [{ ...elsewhere(), name }] };
+    },
+  },
+  later: providers.later ?? [],
+});

@@ -109,6 +109,17 @@ test("a model of one's own is added and kept as it was written", async () => {
   await page.getByRole("button", { name: "Raciocínio: alto" }).waitFor();
 });
 
+test("a provider that was changed in another window isn't saved over it unasked, also after a look there", async () => {
+  const page = await openPage(browser, folder, "models/changedElsewhere");
+  await page.getByRole("main").getByRole("button", { name: "Editar" }).click();
+  await page.getByRole("textbox", { name: "Nome", exact: true }).fill("Horta");
+  await page.evaluate(`isChanged = true; vorq.play.tell({ kind: "activated" })`);
+  await page.getByRole("button", { name: "Salvar" }).click();
+  await page.getByRole("alert").filter({ hasText: "outra janela" }).waitFor();
+  await page.getByRole("button", { name: "Salvar" }).click();
+  await page.getByText("Horta").waitFor();
+});
+
 test("new sessions go back to the account's model when that of one's own is deleted", async () => {
   const page = await openPage(browser, folder, "models/providers");
   await page.getByRole("button", { name: "Modelos e provedores" }).click();

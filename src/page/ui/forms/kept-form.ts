@@ -16,7 +16,8 @@ interface KeptForm<Form> {
 /**
  * A form whose changed fields are stored under a name, so that they survive leaving the page and a restart. All other
  * fields show what is saved. Fields in `secrets` are only kept in memory and lost at a restart. Fields in `suggested`
- * begin with what the person used last elsewhere, so they are stored as soon as anything is changed.
+ * begin with what the person used last elsewhere, or say what the form began with, so they are stored as soon as
+ * anything is changed.
  */
 export function useKeptForm<Form extends object>(
   name: string,
