@@ -4,7 +4,7 @@ import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
 import type { SkillListing } from "../../../shared/skills/skill-requests.ts";
 import type { TimelineItem } from "../../../shared/timeline/timeline-item.ts";
 import { agentEvent, type Recording } from "../../host/recording.ts";
-import { answer, done, openWorkbench, running, shown, user, write } from "../workbench.fixture.ts";
+import { answer, done, META, openWorkbench, running, shown, user, write } from "../workbench.fixture.ts";
 
 test("a new session keeps everything that comes under its draft and under its id", async () => {
   const { sessions, conversation, send, vorq, requests } = openWorkbench({
@@ -520,6 +520,25 @@ test("an edited request takes the place of the old one and of everything after i
   expect(sessions.byKey("s2")).toBe(session);
 });
 
+test("an edited request removes nothing that was asked in another window meanwhile", async () => {
+  const entries = [user(0, "Frst"), answer("What?")];
+  let updatedAt = 1;
+  const { sessions, conversation, layout, requests } = openWorkbench({
+    "sessions/list": () => ({ sessions: [{ ...META, updatedAt }] }),
+    "sessions/timeline": () => ({ entries }),
+  });
+  await sessions.refresh(false);
+  layout.panes.value = ["s1"];
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  entries.push(user(1, "Second"), answer("Yes."));
+  updatedAt = 2;
+  await conversation.edit(session, 0, { text: "First", references: [], attachments: [] });
+  expect(requests("agent/rewind")).toEqual([]);
+  expect([shown(session).length, session.writing.value.text]).toEqual([2, "First"]);
+  expect(session.problem.value).toContain("outra janela");
+});
+
 test.each([
   ["since the last request", "build"],
   ["before the last request", "plan"],
@@ -584,7 +603,7 @@ test("a message that waits for the history isn't lost when an earlier request is
       await play.wait(5);
       return { forked: true, sessionId: "s2" };
     },
-    "sessions/timeline": () => new Promise((read) => readings.push(read)),
+    "sessions/timeline": () => (readings.length < 2 ? new Promise((read) => readings.push(read)) : timeline),
   });
   const session = sessions.open("s1");
   const sent = conversation.sendText(session, "Second");

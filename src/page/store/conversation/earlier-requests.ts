@@ -3,7 +3,7 @@ import type { TurnRestorePreview, TurnRestoreResult } from "../../../shared/prot
 import type { Host } from "../../host/bridge.ts";
 import { text } from "../../language.ts";
 import { dropTurns } from "../session/items.ts";
-import { giveBack, type Session } from "../session/session.ts";
+import { giveBack, nextTurnIndex, type Session } from "../session/session.ts";
 import type { Turn } from "../session/turn.ts";
 import type { Sessions } from "../sessions/sessions.ts";
 import { writingOf } from "../writing/references.ts";
@@ -40,9 +40,16 @@ export function createEarlierRequests(
   attempt: Attempts["attempt"],
   settle: (session: Session) => Promise<unknown>,
 ): EarlierRequests {
+  /** Fails when another window has gone on with the conversation: that would be removed unseen. */
+  const ensureSeen = async (session: Session) => {
+    const next = nextTurnIndex(session);
+    await sessions.refresh(false);
+    if (nextTurnIndex(session) > next) throw new Error(restoreTexts.continued());
+  };
   const rewind = async (session: Session, turnIndex: number, files?: SeenFiles) => {
-    const sessionId = session.id.peek() ?? "";
     await settle(session);
+    await ensureSeen(session);
+    const sessionId = session.id.peek() ?? "";
     const restoreFiles = files !== undefined;
     const seen = files?.asOf !== undefined && { asOf: files.asOf };
     const result = await host.request("agent/rewind", { sessionId, turnIndex, restoreFiles, ...seen });
@@ -135,6 +142,11 @@ export const restoreTexts = {
     text(
       "Nada foi desfeito: arquivos mudaram enquanto você decidia. Veja de novo o que será desfeito. O que mudar outra vez fica como está.",
       "Nothing was undone: files changed while you were deciding. Look again at what will be undone. What changes once more stays as it is.",
+    ),
+  continued: () =>
+    text(
+      "A conversa continuou em outra janela. Veja o que há de novo antes de editar.",
+      "The conversation went on in another window. Look at what is new before you edit.",
     ),
   unchanged: () => text("Os arquivos ficaram como estão.", "The files stay as they are."),
   failed: () =>
