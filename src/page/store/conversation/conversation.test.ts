@@ -246,6 +246,28 @@ test("a session's permissions go on in a branch, also those that were chosen whi
   expect(twin?.permissionMode.value).toBe("always-ask");
 });
 
+test("planning that is chosen while the host takes a request is not lost with what that stores", async () => {
+  let stored = "build";
+  const { sessions, conversation } = openWorkbench({
+    "agent/start": async ({ mode }, play) => {
+      await play.wait(5);
+      stored = mode;
+      return { sessionId: "s1" };
+    },
+    "sessions/setModes": ({ mode }) => {
+      stored = mode;
+      return {};
+    },
+    "sessions/timeline": { entries: [] },
+  });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  const sent = conversation.sendText(session, "Build it");
+  await conversation.setModes(session, { mode: "plan" });
+  await sent;
+  expect(stored).toBe("plan");
+});
+
 test("no plan is promised of the agent in the cloud, which only works", async () => {
   const { sessions, conversation, projects } = openWorkbench({ "agent/start": { sessionId: "new" } });
   const session = sessions.draft();

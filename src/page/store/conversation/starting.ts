@@ -102,10 +102,11 @@ export function createStarting(options: SendingOptions): Starting {
     if (hasAnswered && !isAtWork) {
       // The host may have received the person's stop before it began with this request.
       if (stopped.has(session)) await attempt(session, () => cancel(session));
-      // What the person has chosen since could not be stored before the session had an id.
+      // What the person has chosen since could not be stored before the session had an id, or the host has stored these
+      // over it.
       const chosen = modesOf(session, settings);
       const isOther = chosen.mode !== modes.mode || chosen.permissionMode !== modes.permissionMode;
-      if (isNew && isOther) await attempt(session, () => storeModes(host, session, chosen));
+      if (isOther) await attempt(session, () => storeModes(host, session, chosen));
       return;
     }
     // Deliver the host's events about the failed attempt first, so that they are removed together with it.
