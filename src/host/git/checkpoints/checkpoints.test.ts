@@ -593,6 +593,34 @@ test("a large file that something writes again and again is not copied without e
   hourLater.mockRestore();
 });
 
+test.skipIf(process.platform === "win32")("no large file is left out that git knows", async () => {
+  const root = temporaryRepository({ a: "1" });
+  const files = [1, 2, 3, 4, 5].map((name) => `${`${name}`.repeat(200)}/`.repeat(12) + name);
+  const train = (step: string) =>
+    writeFiles(root, Object.fromEntries(files.map((file) => [file, step.repeat(SMALL_BYTES)])));
+  train("1");
+  await captureCheckpoint(root, "session", "0");
+  // As if something had written the first one for a while, before the person added them all.
+  const notes = JSON.parse(read(root, ".git/vorq-checkpoint.json"));
+  notes.copied.bytes[files[0] ?? ""] = MAX_NEW_BYTES;
+  writeFiles(root, { ".git/vorq-checkpoint.json": JSON.stringify(notes) });
+  git(root, "add", ".");
+  await captureCheckpoint(root, "session", "1");
+  train("2");
+  // No system takes commands of any length; Windows takes 32,767 characters.
+  const programs = temporaryFolder();
+  const script = `#!/bin/sh
+[ "$(echo "$*" | wc -c)" -lt 10000 ] || exit 7
+PATH='${process.env.PATH}' exec git "$@"
+`;
+  writeFileSync(join(programs, "git"), script, { mode: 0o755 });
+  vi.stubEnv("PATH", `${programs}${delimiter}${process.env.PATH}`);
+  const { commit = "" } = (await captureCheckpoint(root, "session", "2")) ?? {};
+  vi.unstubAllEnvs();
+  const held = git(root, "ls-tree", "-r", "--name-only", commit).split("\n");
+  expect(held.map((name) => name.at(-1))).toEqual(["1", "2", "3", "4", "5", "a"]);
+});
+
 test("files that git can't take, and untracked ones that are too large, cost the others nothing", async () => {
   const root = temporaryRepository({ ".gitattributes": "*.dat filter=broken\n", a: "1" });
   git(root, "config", "filter.broken.clean", "false");

@@ -16,6 +16,7 @@ import { ownFiltersOff, type RepositoryFolders } from "../repository.ts";
 import { TaskQueue } from "../selective-commit/task-queue.ts";
 import { addAll, refusedFiles } from "./add-files.ts";
 import { keepNumbers } from "./file-numbers.ts";
+import { eachBatch, names } from "./git-paths.ts";
 import { objectFile, writeCommit } from "./loose-objects.ts";
 import {
   type Copied,
@@ -249,11 +250,12 @@ async function takeKept(
   }
   const heavy = new Set(tooHeavy(created, newFilesLimit(repository)));
   const bytes = new Map(counted.bytes);
-  for (const path of await unknownToGit(repository, git, [...sizes.keys()])) {
-    if (!isLeftOut(path, heavy)) bytes.set(path, (bytes.get(path) ?? 0) + (sizes.get(path) ?? 0));
+  const known = await knownToGit(repository, git, [...sizes.keys()]);
+  for (const [path, size] of sizes) {
+    if (!known.has(path) && !isLeftOut(path, heavy)) bytes.set(path, (bytes.get(path) ?? 0) + size);
   }
   const copied = { ...counted, bytes };
-  const restless = copiedTooOften(copied).filter((path) => sizes.has(path));
+  const restless = copiedTooOften(copied).filter((path) => sizes.has(path) && !known.has(path));
   for (const path of restless) heavy.add(path);
   if (restless.length > 0 && !(await takeOut(repository, git, restless))) return null;
   for (const path of restless) changed.delete(path);
@@ -289,18 +291,13 @@ async function takeKept(
   };
 }
 
-/** Those of the files that are not in the person's own index. */
-async function unknownToGit(
-  { gitDir }: RepositoryFolders,
-  git: IndexedGit,
-  paths: readonly string[],
-): Promise<string[]> {
-  if (paths.length === 0) return [];
-  const environment = { GIT_INDEX_FILE: join(gitDir, "index") };
-  const listed = await git(["--literal-pathspecs", "ls-files", "-z", "--", ...paths], { environment });
-  const known = new Set(listed.stdout.split("\0"));
-  return paths.filter((path) => !known.has(path));
-}
+/** Those of the files that are in the person's own index, or for which git can't tell. */
+const knownToGit = ({ gitDir }: RepositoryFolders, git: IndexedGit, paths: readonly string[]) =>
+  eachBatch(paths, async (batch) => {
+    const environment = { GIT_INDEX_FILE: join(gitDir, "index") };
+    const listed = await git(["--literal-pathspecs", "ls-files", "-z", "--", ...batch], { environment });
+    return listed.ok ? names(listed.stdout) : batch;
+  });
 
 async function beginAnew(
   repository: RepositoryFolders,
