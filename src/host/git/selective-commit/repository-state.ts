@@ -139,9 +139,12 @@ function refuseSpecial(path: string, status: Stats): void {
   );
 }
 
+/** On a Mac, the system also keeps programs out of files; on Windows, another program that has a file open does. */
+const CLOSED = ["EACCES", "EPERM", "EBUSY"];
+
 /** Git itself refuses to commit a file that only a container or an administrator may read. It keeps no others out. */
 const unlessClosed = (stamp: string) => (error: NodeJS.ErrnoException) => {
-  if (error.code === "EACCES") return stamp;
+  if (CLOSED.includes(error.code ?? "")) return stamp;
   throw error;
 };
 

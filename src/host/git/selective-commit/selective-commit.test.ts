@@ -1,6 +1,6 @@
 import { type ChildProcess, execFileSync, spawn, spawnSync } from "node:child_process";
 import { once } from "node:events";
-import {
+import fs, {
   chmodSync,
   existsSync,
   mkdirSync,
@@ -12,6 +12,7 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs";
+import { syncBuiltinESMExports } from "node:module";
 import { delimiter, dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { build } from "esbuild";
@@ -331,6 +332,22 @@ test("a file that the person may not read, as containers leave them, keeps no ot
   expect(await commit(root, onDisk("data/key"))).toEqual({
     committed: false,
     error: expect.stringContaining("data/key"),
+  });
+  expect(await commit(root, onDisk("a"))).toMatchObject({ committed: true });
+});
+
+test("a file that another program has open on Windows keeps no other from being committed", async () => {
+  const root = temporaryRepository({ a: "1" });
+  writeFiles(root, { a: "2", "prices.xlsx": "" });
+  const { readFileSync: read } = fs;
+  vi.spyOn(fs, "readFileSync").mockImplementation((file, ...options) => {
+    if (String(file).endsWith(".xlsx")) throw Object.assign(new Error("locked"), { code: "EBUSY" });
+    return read(file, ...options);
+  });
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    vi.restoreAllMocks();
+    syncBuiltinESMExports();
   });
   expect(await commit(root, onDisk("a"))).toMatchObject({ committed: true });
 });
