@@ -82,6 +82,15 @@ function LoadedForm({ stored, ...props }: FormProps & { stored: Draft }) {
     change,
     forget,
   } = useKeptForm(`connector ${server?.name ?? ""}`, () => stored, ALL_FIELDS);
+  const seen = useRef(stored);
+  /** The first attempt fails when another window has changed the connector since the form was opened. */
+  const ensureSeen = async (name: string) => {
+    // One that was deleted there is added again.
+    const now = await host.request("mcp/get", { name }).then(draftOf, () => seen.current);
+    if (JSON.stringify(now) === JSON.stringify(seen.current)) return;
+    seen.current = now;
+    throw new Error(texts.isChanged());
+  };
   const form = useRef<HTMLFormElement>(null);
   useEffect(() => form.current?.querySelector("input")?.focus(), []);
   const leave = (go: () => void) => {
@@ -98,6 +107,7 @@ function LoadedForm({ stored, ...props }: FormProps & { stored: Draft }) {
       const sent = sentOf(draft);
       const isTaken = !server && list.settings.value?.servers.some(({ name }) => name === sent.name);
       if (isTaken) throw new Error(texts.isTaken());
+      if (server) await ensureSeen(server.name);
       await list.save(sent);
     });
     if (isSaved) leave(done);

@@ -44,12 +44,13 @@ const later = [
   shellAfter(0, { kind: "intent", intent: { kind: "tab", tab: "settings", page: "connectors" } }),
 ];
 
-/** A connector in each possible state. */
+/** A connector in each possible state. Another window changes their addresses once `isChanged` is set. */
 export const states = record({
   answers: {
     "mcp/list": everyState,
     "mcp/get": ({ name }) => ({
-      ...{ name, transport: "http", enabled: true, url: `https://${name}.example/mcp` },
+      ...{ name, transport: "http", enabled: true },
+      url: `https://${name}.example/${"isChanged" in globalThis ? "v2" : "mcp"}`,
       ...{ literalSecretHeaders: [], storedVariables: [] },
       headers: { Authorization: "••••••••", "X-Unidade": "sul" },
     }),

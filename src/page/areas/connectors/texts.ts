@@ -139,6 +139,11 @@ export const texts = {
       `The secret will be saved separately, as ${variables}.`,
     ),
   isTaken: () => text("Já existe um conector com este nome.", "A connector with this name already exists."),
+  isChanged: () =>
+    text(
+      "O conector mudou em outra janela. Cancele para ver o que há de novo, ou salve outra vez para ficar com esta versão.",
+      "The connector changed in another window. Cancel to see what is new, or save again to keep this version.",
+    ),
   takesPlace: () =>
     text(
       "Já existe um conector com este nome. Se você marcar este, ele substitui o outro.",

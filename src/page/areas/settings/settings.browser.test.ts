@@ -120,6 +120,17 @@ test("a provider that was changed in another window isn't saved over it unasked,
   await page.getByText("Horta").waitFor();
 });
 
+test("a connector that was changed in another window isn't saved over it unasked", async () => {
+  const page = await openPage(browser, folder, "connectors/states");
+  await page.getByRole("button", { name: "Configurar" }).click();
+  await page.getByRole("textbox", { name: "Endereço" }).fill("https://medidas.example/novo");
+  await page.evaluate("isChanged = true");
+  await page.getByRole("button", { name: "Salvar" }).click();
+  await page.getByRole("alert").filter({ hasText: "outra janela" }).waitFor();
+  await page.getByRole("button", { name: "Salvar" }).click();
+  await page.getByRole("heading", { name: "Conectores", exact: true }).waitFor();
+});
+
 test("new sessions go back to the account's model when that of one's own is deleted", async () => {
   const page = await openPage(browser, folder, "models/providers");
   await page.getByRole("button", { name: "Modelos e provedores" }).click();
