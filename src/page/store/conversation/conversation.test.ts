@@ -268,6 +268,19 @@ test("planning that is chosen while the host takes a request is not lost with wh
   expect(stored).toBe("plan");
 });
 
+test("planning that is chosen while a remote host can't be reached holds once it is back", async () => {
+  const { sessions, conversation, send } = openWorkbench({
+    "sessions/setModes": () => Promise.reject(new Error("No connection.")),
+    "sessions/timeline": { entries: [], mode: "build" },
+  });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  await conversation.setModes(session, { mode: "plan" });
+  await send("s1", { type: "timeline-invalidated" });
+  await sessions.readHistory(session);
+  expect(session.mode.value).toBe("plan");
+});
+
 test("no plan is promised of the agent in the cloud, which only works", async () => {
   const { sessions, conversation, projects } = openWorkbench({ "agent/start": { sessionId: "new" } });
   const session = sessions.draft();

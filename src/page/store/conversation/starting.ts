@@ -100,6 +100,7 @@ export function createStarting(options: SendingOptions): Starting {
     const hasAnswered = await attempt(session, begin, () => stopped.has(session));
     session.sent.value = null;
     if (hasAnswered && !isAtWork) {
+      session.hasUnstoredModes = false;
       // The host may have received the person's stop before it began with this request.
       if (stopped.has(session)) await attempt(session, () => cancel(session));
       // What the person has chosen since could not be stored before the session had an id, or the host has stored these
@@ -155,8 +156,11 @@ export const modesOf = (session: Session, settings: Settings) => ({
 });
 
 /** Stores the modes at the host, since it may start the next turn itself, for instance for a subagent's result. */
-export const storeModes = (host: Host, session: Session, modes: ReturnType<typeof modesOf>) =>
-  host.request("sessions/setModes", { sessionId: session.id.peek() ?? "", ...modes });
+export async function storeModes(host: Host, session: Session, modes: ReturnType<typeof modesOf>) {
+  session.hasUnstoredModes = true;
+  await host.request("sessions/setModes", { sessionId: session.id.peek() ?? "", ...modes });
+  session.hasUnstoredModes = false;
+}
 
 /** Fails as soon as the signal is aborted. */
 const stopOf = (signal: AbortSignal) =>

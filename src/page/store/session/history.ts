@@ -56,6 +56,7 @@ export function createHistoryReader(host: Host, now: () => number): (session: Se
     if (sessionId !== session.id.peek()) return true;
     batch(() => {
       showHistory(session, timeline, cards, now());
+      if (session.hasUnstoredModes) return;
       // What the person has chosen during the read holds; the answer may still have what was chosen before.
       if (timeline?.mode && session.mode.peek() === mode) session.mode.value = timeline.mode;
       if (timeline?.permissionMode && session.permissionMode.peek() === permissionMode) {

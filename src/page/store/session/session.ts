@@ -111,6 +111,8 @@ export interface Session {
 
   /** The modes of the running turn; unknown when the page was loaded during it. */
   runsWith?: { mode: AgentMode; permissionMode: PermissionMode };
+  /** The host doesn't have the modes that the person has chosen, since it can't be reached: it tells earlier ones. */
+  hasUnstoredModes?: boolean;
   /**
    * The person has gone back to an earlier request, and the session is listed under a new id that the page does not
    * know yet.
