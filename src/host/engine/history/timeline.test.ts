@@ -289,6 +289,19 @@ test("a scheduled run leaves the modes that the person has chosen for the conver
   expect(await host.engine.timeline(id)).toMatchObject({ mode: "plan", permissionMode: "always-ask" });
 });
 
+test.each([
+  ["bypass", undefined],
+  ["always-ask", "always-ask"],
+] as const)(
+  "who goes on with a scheduled conversation is asked at least as usual (%s)",
+  async (given, left) => {
+    host = new TestEngine();
+    const { id, child } = await host.start({ permissionMode: given, scheduledRunId: "run" });
+    child.end();
+    expect((await host.engine.timeline(id)).permissionMode).toBe(left);
+  },
+);
+
 test("a subagent that works tells its whole conversation once, however often it is looked at", async () => {
   const run = { runId: "run", parentSessionId: "parent", parentTurnId: "turn" };
   const policy = { ...run, tools: ["read"], systemPrompt: "Read.", maxTurns: 20 };

@@ -175,8 +175,10 @@ function newEntry(
   { memory, prepared }: SpawnedChild["record"],
   identity: ChildIdentity,
 ): SessionRegistryEntry {
-  const { prompt, mode, permissionMode, subagentChild } = request;
+  const { prompt, mode, permissionMode, subagentChild, scheduledRunId } = request;
   const now = Date.now();
+  // Nobody answers a scheduled run, so it may need more rights than whoever goes on with its conversation has given that.
+  const isForRunOnly = scheduledRunId !== undefined && ["accept-files", "bypass"].includes(permissionMode);
   return {
     cwd,
     title: sessionTitle(prompt),
@@ -195,7 +197,7 @@ function newEntry(
     raw: {
       [SESSION_FILE_KEY]: identity.file,
       [MODE_KEY]: mode,
-      [PERMISSION_MODE_KEY]: permissionMode,
+      ...(!isForRunOnly && { [PERMISSION_MODE_KEY]: permissionMode }),
       ...(cwd !== request.cwd && { [COPY_OF_KEY]: request.cwd }),
     },
   };
