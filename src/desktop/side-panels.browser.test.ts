@@ -117,6 +117,20 @@ test("no number that a program prints stops the window", async () => {
   await shows("segue2");
 });
 
+test("of thousands of links that a program prints the last ones lead somewhere: all of them would stop the window", async () => {
+  const { page } = workbench;
+  const link = (word: string) => `\\033]8;;http://127.0.0.1:4179/%d\\007${word}\\033]8;;\\007`;
+  await enter(`clear; printf '${link("primeiro")}\\n' 0; printf '${link("ultimo")}\\r' $(seq 3000); echo`);
+  const addressOf = async (word: string) => {
+    await page.locator(".xterm-rows span").getByText(word, { exact: true }).hover({ force: true });
+    await page.waitForTimeout(100);
+    return page.locator(".screen").getAttribute("title");
+  };
+  await shows("ultimo");
+  expect(await addressOf("primeiro")).toBeFalsy();
+  expect(await addressOf("ultimo")).toBe("http://127.0.0.1:4179/3000");
+});
+
 test("a letter with a hundred accents takes several places, since drawing it in one would take too long", async () => {
   await enter("clear; printf 'a'; printf '\\314\\201%.0s' $(seq 100); printf '\\033[6n'; cat -v");
   await shows("^[[1;11R");

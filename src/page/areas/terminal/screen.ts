@@ -18,6 +18,10 @@ const UNSEEN_PER_MS = 1000;
 const MOST_ACCENTS = 10;
 /** What the terminal library does as often as a program says, such as inserting lines: it may say two billion. */
 const REPEATED = ["I", "L", "M", "S", "T", "Z", "b"];
+/** The terminal library moves each link with every line that scrolls. */
+const MOST_LINKS = 2000;
+/** The number with which a program begins and ends a link. */
+const LINK = 8;
 
 export interface Size {
   cols: number;
@@ -72,6 +76,11 @@ export function createScreen({ typed, resized }: ScreenUser): Screen {
     const isHandled = ([count]: unknown[]) => Number(count) > Math.max(terminal.rows, terminal.cols);
     terminal.parser.registerCsiHandler({ final }, isHandled);
   }
+  terminal.parser.registerOscHandler(LINK, () => {
+    // The oldest link becomes plain text.
+    if (terminal.markers.length > MOST_LINKS) terminal.markers[0]?.dispose();
+    return false;
+  });
   linkAddresses(terminal, openAddress);
   // Programs count two columns for an emoji; with one column the rest of their line would be misplaced.
   new Unicode11Addon().activate({
