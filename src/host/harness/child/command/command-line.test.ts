@@ -54,3 +54,7 @@ test.each([
   ["o agente omp parou", "o agente do VORQ Code parou"],
   ["compile omp_tool", "compile omp_tool"],
 ])("%j reads %j", (message, shown) => expect(productHarnessError(message)).toBe(shown));
+
+test("an endless error of a model's server is cut, since drawing it would stop the window", () => {
+  expect(productHarnessError("no ".repeat(1_000_000)).length).toBeLessThan(10_000);
+});
