@@ -423,6 +423,12 @@ describe.skipIf(!browser)("the shell over a browser", () => {
       const question = expect.objectContaining({ title, text: "Your key?" });
       expect(ask).toHaveBeenCalledExactlyOnceWith(question, expect.anything());
 
+      // Drawing endless accents would stop the whole window.
+      await session.send("Runtime.evaluate", {
+        expression: "prompt('Your name?', 'a' + '\\u0301'.repeat(50_000))",
+      });
+      expect(ask.mock.lastCall?.[0].field?.length).toBeLessThan(20_000);
+
       ask.mockClear();
       const other = `${origin.replace("127.0.0.1", "localhost")}/asks`;
       for (const src of [`data:text/html,<script>prompt("Nobody?")</script>`, other]) {

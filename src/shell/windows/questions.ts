@@ -6,6 +6,9 @@ import type { PageQuestion } from "../pages/navigation-report.ts";
 const inLanguage = (portuguese: boolean) => (inPortuguese: string, inEnglish: string) =>
   portuguese ? inPortuguese : inEnglish;
 
+/** The frame page draws what a web page says: endless accents there would stop the whole window. */
+const MOST_SAID = 10_000;
+
 /** Whether the window may close, although text in the tabs with these sites may be lost. */
 export function closingQuestion(sites: readonly string[], portuguese: boolean): Question {
   const say = inLanguage(portuguese);
@@ -87,8 +90,8 @@ export function questionOfPage(
   }
   return {
     title: `${site} ${say("diz", "says")}`,
-    text,
-    ...(kind === "prompt" && { field }),
+    text: text.slice(0, MOST_SAID),
+    ...(kind === "prompt" && { field: field.slice(0, MOST_SAID) }),
     accept: "OK",
     ...(kind !== "alert" && { cancel: say("Cancelar", "Cancel") }),
     ...silence,
