@@ -372,7 +372,11 @@ export const OVERLAY_STYLE = `
     box-sizing: border-box; width: min(460px, calc(100vw - 32px)); max-height: calc(100vh - 32px); overflow: auto;
     padding: 20px; border-radius: 12px; background: var(--back); box-shadow: var(--shadow);
   }
-  .box h1 { margin: 0 0 12px; font: 650 17px/24px system-ui, "Segoe UI", "Noto Sans", sans-serif; }
+  /* Who asks stays in sight, however long the text is. */
+  .box h1 {
+    position: sticky; top: -20px; margin: -20px 0 0; padding: 20px 0 12px; background: var(--back);
+    font: 650 17px/24px system-ui, "Segoe UI", "Noto Sans", sans-serif; overflow-wrap: anywhere;
+  }
   .box p { margin: 0; white-space: pre-wrap; overflow-wrap: anywhere; user-select: text; }
   .box input {
     box-sizing: border-box; width: 100%; height: 32px; margin-top: 12px; padding: 0 10px; border: 1px solid var(--edge);
