@@ -11,7 +11,7 @@ const SHORT = 1000;
 /** The text without endless letters: with thousands of accents on one, drawing it takes the browser minutes. */
 export const drawable = (text: string) => (text.length < SHORT ? text : text.replace(ENDLESS_LETTER, "$1"));
 
-/** From now on the page draws no text in another form, wherever it comes from. */
+/** From now on the page draws no text in another form, wherever it comes from, also not in fields. */
 export function drawOnlyDrawable(): void {
   const before = options.vnode;
   options.vnode = (node: VNode) => {
@@ -19,6 +19,10 @@ export function drawOnlyDrawable(): void {
     // A text is a node without a type, with the text in place of the properties.
     const drawn: { props: unknown } = node;
     if (typeof drawn.props === "string") drawn.props = drawable(drawn.props);
+    else if (typeof node.type === "string") {
+      const { props } = node as VNode<{ value?: unknown }>;
+      if (typeof props.value === "string") props.value = drawable(props.value);
+    }
   };
 }
 

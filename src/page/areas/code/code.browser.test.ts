@@ -683,6 +683,10 @@ test("a letter is drawn with few accents, wherever it comes from, since thousand
     (await conversation.textContent())?.match(/\p{M}+/gu)?.map(({ length }) => length);
   // In the request, twice for the command, in its output, the edit and the answer.
   await expect.poll(accents).toEqual(Array(6).fill(10));
+
+  await page.getByRole("button", { name: "Editar o pedido" }).first().click({ force: true });
+  const field = page.getByRole("textbox", { name: "Editar o pedido" });
+  expect((await field.inputValue()).match(/\p{M}+/gu)?.map(({ length }) => length)).toEqual([10]);
 });
 
 test("what is found in the folded part of a request comes into sight", async () => {
