@@ -36,3 +36,14 @@ test("the system tells how the checks ended, and why there is no pull request, w
     ["app/github/notify", { ...about, kind: "create-failed", detail: "denied" }],
   ]);
 });
+
+test("checks that the server lists only some time after the push are followed too", async () => {
+  const pullRequest = { number: 7, updatedAt: new Date().toISOString() };
+  const answers = [{ ...found(0, 0), checks: undefined, pullRequest }, found(1, 0), found(0, 1)];
+  const request = vi.fn(async (method: string, _params?: unknown) =>
+    method === "app/github/pullRequest" ? answers.shift() : {},
+  );
+  await pullRequestOf({ request } as unknown as Host, session).read("precos", session);
+  await vi.advanceTimersByTimeAsync(60_000);
+  expect(request.mock.lastCall?.[1]).toMatchObject({ kind: "checks-failed", count: 1 });
+});

@@ -15,6 +15,8 @@ export interface PullRequestState {
 
 /** Checks take minutes, so this is often enough. */
 const PENDING_MS = 20_000;
+/** For this long after a push, the server may not list the new checks yet. */
+const UNLISTED_MS = 120_000;
 
 type Known = Extract<BranchPullRequest, { available: true }>;
 
@@ -53,7 +55,9 @@ function createPullRequestState(host: Host, dir: string): PullRequestState {
     if (before?.available && sessionId) notify(host, sessionId, before, known);
     // Continue without an open panel too, since the person then relies on the notification.
     clearTimeout(next);
-    if (known.checks?.pending) next = setTimeout(() => void look(branch), PENDING_MS);
+    const { checks, pullRequest } = known;
+    const mayGetChecks = Date.now() - Date.parse(pullRequest?.updatedAt ?? "") < UNLISTED_MS;
+    if (checks?.pending || mayGetChecks) next = setTimeout(() => void look(branch), PENDING_MS);
   };
   return {
     found,
