@@ -1,5 +1,5 @@
 import { expect, test } from "vitest";
-import { packParts, sheetParts } from "../desktop/documents/office-file.fixture.ts";
+import { type PackedPart, packParts, sheetParts } from "../desktop/documents/office-file.fixture.ts";
 import { cellText } from "./tables/cell-text.ts";
 import { parseCsv } from "./tables/csv.ts";
 import { readWorkbook } from "./tables/read-workbook.ts";
@@ -67,4 +67,13 @@ test.each<[name: string, change: (part: string, xml: string) => string]>([
   );
   expect(sheets).toMatchObject([{ name: "Março", formulas: [{ row: 2, column: 1, formula: "B1*2" }] }]);
   expect(sheets[0]?.rows[0]).toEqual(["a & b", "1.5"]);
+});
+
+test("a workbook tells of its charts, which are not shown", async () => {
+  const read = async (parts: PackedPart[]) =>
+    readWorkbook(new Uint8Array(packParts(parts)).buffer, "en").then(({ hasPictures }) => hasPictures);
+  const parts = sheetParts([["a", 1]]);
+  // Some programs write a place for pictures into every sheet.
+  expect(await read([...parts, { name: "xl/drawings/drawing1.xml", data: "<wsDr/>" }])).toBe(false);
+  expect(await read([...parts, { name: "xl/charts/chart1.xml", data: "<chartSpace/>" }])).toBe(true);
 });

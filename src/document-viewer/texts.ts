@@ -14,6 +14,11 @@ export const texts = {
   slides: () => t("Slides", "Slides"),
   partial: () =>
     t("O documento é grande; só uma parte é mostrada.", "The document is large; only a part is shown."),
+  withoutPictures: () =>
+    t(
+      "Os gráficos e as imagens da planilha não aparecem aqui.",
+      "The spreadsheet's charts and pictures are not shown here.",
+    ),
   uncalculated: () =>
     t("Algumas fórmulas não puderam ser calculadas.", "Some formulas could not be calculated."),
 };

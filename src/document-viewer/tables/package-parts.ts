@@ -4,8 +4,13 @@ const CENTRAL_BYTES = 46;
 const LOCAL_BYTES = 30;
 const DEFLATED = 8;
 
-/** Reads the parts of an Office file as texts by name. The host has checked the archive. */
-export function packageParts(bytes: ArrayBuffer): (name: string) => Promise<string | undefined> {
+interface PackageParts {
+  names: string[];
+  read(name: string): Promise<string | undefined>;
+}
+
+/** Reads the parts of an Office file as texts. The host has checked the archive. */
+export function packageParts(bytes: ArrayBuffer): PackageParts {
   const view = new DataView(bytes);
   let end = bytes.byteLength - END_BYTES;
   while (end > 0 && view.getUint32(end, true) !== END_SIGNATURE) end--;
@@ -17,7 +22,7 @@ export function packageParts(bytes: ArrayBuffer): (name: string) => Promise<stri
     places.set(new TextDecoder().decode(new Uint8Array(bytes, start, name)), at);
     at = start + (name ?? 0) + (extra ?? 0) + (comment ?? 0);
   }
-  return async (name) => {
+  const read = async (name: string) => {
     const entry = places.get(name);
     if (entry === undefined) return undefined;
     const local = view.getUint32(entry + 42, true);
@@ -29,4 +34,5 @@ export function packageParts(bytes: ArrayBuffer): (name: string) => Promise<stri
       : data.stream();
     return new Response(stream).text();
   };
+  return { names: [...places.keys()], read };
 }

@@ -39,8 +39,8 @@ interface Input extends Place {
 export async function readWorkbook(
   bytes: ArrayBuffer,
   locale: string,
-): Promise<{ sheets: Sheet[]; names: DefinedName[] }> {
-  const part = packageParts(bytes);
+): Promise<{ sheets: Sheet[]; names: DefinedName[]; hasPictures: boolean }> {
+  const { names: parts, read: part } = packageParts(bytes);
   const [workbook = "", relations = "", strings = "", styles = ""] = await Promise.all(
     ["workbook.xml", "_rels/workbook.xml.rels", "sharedStrings.xml", "styles.xml"].map((name) =>
       part(`xl/${name}`),
@@ -86,7 +86,8 @@ export async function readWorkbook(
       ...readSheet((await part(path)) ?? "", book),
     })),
   );
-  return { sheets, names };
+  const hasPictures = parts.some((name) => /^xl\/(?:charts|media)\//.test(name));
+  return { sheets, names, hasPictures };
 }
 
 /** The table of texts used by the cells. */

@@ -8,8 +8,9 @@ import type { WorkbookAnswer, WorkbookQuestion } from "./workbook.ts";
 
 /** Shows a tab for each sheet and opens the first one. */
 export async function showWorkbook(stage: Stage, bytes: ArrayBuffer): Promise<void> {
-  const { sheets, isCalculated } = await readWorkbook(bytes);
+  const { sheets, isCalculated, hasPictures } = await readWorkbook(bytes);
   if (!isCalculated) stage.notice(texts.uncalculated());
+  if (hasPictures) stage.notice(texts.withoutPictures());
   let isWhole = true;
   const show = (index: number) => {
     const rows = sheets[index]?.rows ?? [];

@@ -3,6 +3,8 @@ export interface WorkbookAnswer {
   sheets: { name: string; rows: string[][] }[];
   /** False when formulas without a stored result could not be computed. */
   isCalculated: boolean;
+  /** Whether there are charts or pictures, which are not shown. */
+  hasPictures: boolean;
 }
 
 export interface WorkbookQuestion {

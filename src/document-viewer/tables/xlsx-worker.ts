@@ -14,7 +14,7 @@ addEventListener("message", async (event) => {
 });
 
 async function answer({ bytes, engine, locale }: WorkbookQuestion): Promise<WorkbookAnswer> {
-  const { sheets, names } = await readWorkbook(bytes, locale);
+  const { sheets, names, hasPictures } = await readWorkbook(bytes, locale);
   let isCalculated = true;
   if (sheets.some(({ formulas }) => formulas.length > 0)) {
     isCalculated = await calculate(sheets, names, engine, locale).then(
@@ -25,6 +25,7 @@ async function answer({ bytes, engine, locale }: WorkbookQuestion): Promise<Work
   const shown = sheets.filter(({ isHidden }) => !isHidden);
   return {
     isCalculated,
+    hasPictures,
     // Fills holes in the lists, so that rows and cells keep their numbers.
     sheets: shown.map(({ name, rows }) => ({
       name,
