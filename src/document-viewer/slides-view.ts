@@ -38,7 +38,7 @@ export async function showSlides(stage: Stage, bytes: ArrayBuffer): Promise<void
     if (thumbnails[at + step]) show(at + step + 1);
   };
   const list = element("nav", { ariaLabel: texts.slides() }, ...thumbnails);
-  stage.room.append(list, element("div", { className: "desk" }, current));
+  stage.room.replaceChildren(list, element("div", { className: "desk" }, current));
   show(1);
   await current.decode();
 }
