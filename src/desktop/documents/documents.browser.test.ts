@@ -70,10 +70,12 @@ test("a document of each kind is drawn, and follows its file", async () => {
     ["Centro", 40],
     ["Soma", "=B2+2"],
     ["Prazo", "=DATE(2026,1,2)"],
+    ["Tabela", "=SUM(Vendas[Total])"],
   ];
   const sheet = await open("vendas.xlsx", packParts(sheetParts(rows)));
   await sheet.getByRole("cell", { name: "42", exact: true }).waitFor();
   await sheet.getByRole("cell", { name: "02/01/2026" }).waitFor();
+  await sheet.getByText("Algumas fórmulas não puderam ser calculadas.").waitFor();
   const table = await open("lista.csv", 'nome;nota\n"Rui; o ""bom""";9\n');
   await table.getByRole("cell", { name: 'Rui; o "bom"' }).waitFor();
   await table.getByRole("columnheader", { name: "nota" }).waitFor();

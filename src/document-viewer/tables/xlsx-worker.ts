@@ -17,10 +17,7 @@ async function answer({ bytes, engine, locale }: WorkbookQuestion): Promise<Work
   const { sheets, names, hasPictures } = await readWorkbook(bytes, locale);
   let isCalculated = true;
   if (sheets.some(({ formulas }) => formulas.length > 0)) {
-    isCalculated = await calculate(sheets, names, engine, locale).then(
-      () => true,
-      () => false,
-    );
+    isCalculated = await calculate(sheets, names, engine, locale).catch(() => false);
   }
   const shown = sheets.filter(({ isHidden }) => !isHidden);
   return {
@@ -34,16 +31,19 @@ async function answer({ bytes, engine, locale }: WorkbookQuestion): Promise<Work
   };
 }
 
+/** What the engine answers for formulas that it doesn't know, such as those that name a table. */
+const UNKNOWN_FORMULA = ["#ERROR!", "#N/IMPL!"];
+
 /**
  * Computes formulas without a stored result, as programs leave them that write spreadsheets without a calculation
- * engine.
+ * engine. Answers whether all could be computed.
  */
 async function calculate(
   sheets: readonly Sheet[],
   names: readonly DefinedName[],
   engine: string,
   locale: string,
-): Promise<void> {
+): Promise<boolean> {
   await init({ module_or_path: engine });
   const model = new Model("book", "en", "UTC", "en");
   model.pauseEvaluation();
@@ -67,9 +67,12 @@ async function calculate(
   }
   model.resumeEvaluation();
   model.evaluate();
+  let isComplete = true;
   for (const [index, { rows, formulas }] of sheets.entries()) {
     for (const { row, column, format } of formulas) {
-      const { result, usual } = resultAt(model, index, row, column);
+      const { outcome, usual } = resultAt(model, index, row, column);
+      const result = UNKNOWN_FORMULA.includes(outcome) ? "" : outcome;
+      isComplete &&= result === outcome;
       const isNumber = result !== "" && Number.isFinite(Number(result));
       const texts = rows[row - 1] ?? [];
       rows[row - 1] = texts;
@@ -78,14 +81,15 @@ async function calculate(
         : result;
     }
   }
+  return isComplete;
 }
 
 /** The engine formats dates and money for one country, so only the number is used, and whether it is a date. */
 function resultAt(model: Model, sheet: number, row: number, column: number) {
   const shown = model.getFormattedCellValue(sheet, row, column);
   const isDate = /\d\/\d/.test(shown);
-  if (!isDate && !/^-?\$/.test(shown)) return { result: shown, usual: "" };
+  if (!isDate && !/^-?\$/.test(shown)) return { outcome: shown, usual: "" };
   model.updateRangeStyle({ sheet, row, column, width: 1, height: 1 }, "num_fmt", "general");
   const usual = isDate ? (shown.includes(":") ? "d/m/y h:mm" : "d/m/y") : "";
-  return { result: model.getFormattedCellValue(sheet, row, column), usual };
+  return { outcome: model.getFormattedCellValue(sheet, row, column), usual };
 }
