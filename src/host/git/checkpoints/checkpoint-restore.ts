@@ -27,7 +27,7 @@ const FLUSHED_AT_ONCE = 100;
  */
 export async function applyRestore(
   { commit, repoRoot }: CapturedCheckpoint,
-  plan: Pick<RestorePlan, "restored" | "deleted" | "moved" | "madeFolders">,
+  plan: Pick<RestorePlan, "restored" | "deleted" | "takenIn" | "moved" | "madeFolders">,
   plannedAt = Number.POSITIVE_INFINITY,
   saved: readonly string[] = [],
 ): Promise<{ failed: string[] }> {
@@ -60,9 +60,12 @@ export async function applyRestore(
         await Promise.all(files.slice(place, place + FLUSHED_AT_ONCE).map((file) => flushed(file)));
       }
       for (const path of paths) {
-        await attempt(path, "não foi possível restaurar", () => {
-          return standing.replace(path, snapshot.prepared(path));
-        });
+        if (failed.has(plan.takenIn?.get(path) ?? "")) failed.add(path);
+        else {
+          await attempt(path, "não foi possível restaurar", () => {
+            return standing.replace(path, snapshot.prepared(path));
+          });
+        }
       }
     } else if (written && !written.timedOut && paths.length > 1 && failed.size < MAX_SINGLE_FAILURES) {
       // Find out which file fails by trying both halves.

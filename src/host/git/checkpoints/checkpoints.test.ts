@@ -700,6 +700,21 @@ test("of a folder that has become too large since, what the work has written com
   expect(await plan(false)).toMatchObject({ restored: [], leftOut: ["data/table", "data/same"] });
 });
 
+test("what a database has taken in comes back only together with the database", async () => {
+  const root = temporaryRepository({ a: "1" });
+  writeFiles(root, { "shop.db": "1", "shop.db-wal": "2" });
+  const checkpoint = (await captureCheckpoint(root, "session", "1")) ?? expect.fail();
+  rmSync(join(root, "shop.db-wal"));
+  expect(await planRestore(checkpoint, ["shop.db-wal"])).toMatchObject({ restored: ["shop.db-wal"] });
+  writeFiles(root, { "shop.db": "12" });
+  // Somebody else has changed the database.
+  expect(await planRestore(checkpoint, ["shop.db-wal"])).toMatchObject({ restored: [] });
+  const plan = await planRestore(checkpoint, ["shop.db", "shop.db-wal"]);
+  expect(plan.restored).toEqual(["shop.db", "shop.db-wal"]);
+  const { failed } = await applyRestore(checkpoint, plan, Number.POSITIVE_INFINITY, ["shop.db"]);
+  expect([failed, existsSync(join(root, "shop.db-wal"))]).toEqual([plan.restored, false]);
+});
+
 test("a file that git ignores by now comes back if the work has written it, and stays if somebody else has", async () => {
   const root = temporaryRepository({ a: "1" });
   writeFiles(root, { ".env": "KEY=1\n", ".same": "1" });

@@ -17,6 +17,8 @@ import type { WorkingTree } from "./working-tree.ts";
 export interface Facts {
   /** What the snapshot has there. It knows nothing of what git ignores, of other repositories and of what it left out. */
   before: "file" | "nothing" | "unknown";
+  /** The database beside which it stood, and which has changed since: without it, this would damage that. */
+  takenInBy?: string;
   /** Whether the same stands there now, byte for byte. Where the snapshot can't tell, by the file's time. */
   isSame: boolean;
   /** Who has written what stands there now. */
@@ -92,15 +94,15 @@ export async function gatherFacts(
     const isAsThen = !difference || same.has(path) || (!difference.before && !file);
     const isOld = file !== undefined && file.ctimeMs < snapshot.since;
     const database = databaseOf(path);
-    // The database has taken it in, and would be damaged if it came back alone.
     const isTakenIn =
       !file &&
       database !== path &&
-      beforeOf(database) === "unknown" &&
+      (differences.has(database) || beforeOf(database) === "unknown") &&
       standingAt(snapshot.repoRoot, database) !== undefined;
     facts.set(path, {
       before,
-      isSame: isTakenIn || (before === "unknown" ? isOld : isAsThen),
+      ...(isTakenIn && { takenInBy: database }),
+      isSame: before === "unknown" ? isOld : isAsThen,
       writer: file ? await writerOf(snapshot, { path, file, stored }, stoodIn, times) : "the work",
       isInUse: isInUse(snapshot.repoRoot, database),
     });

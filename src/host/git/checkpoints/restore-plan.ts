@@ -21,6 +21,8 @@ export interface RestorePlan {
   unchanged: string[];
   /** Changed files that are left as they are: git ignores or can't store them, or they are repositories. */
   leftOut: string[];
+  /** Restored parts of databases, after these: they only come back together with them. */
+  takenIn?: ReadonlyMap<string, string>;
   /** Deleted paths whose content is that of a restored one: the same file under another name. */
   moved?: ReadonlyMap<string, string>;
 }
@@ -68,9 +70,18 @@ export async function planRestore(
   const converted = await perhapsConverted(snapshot, working, differences, times);
   for (const path of converted) differences.set(path, { before: {}, now: {} });
   const facts = await gatherFacts(snapshot, [...new Set([...wanted, ...converted])], differences, times);
-  const decisions = [...facts].map(([path, known]): [string, Decision] => [path, decisionFor(known)]);
+  const decisions = new Map([...facts].map(([path, known]) => [path, decisionFor(known)]));
+  const takenIn = new Map<string, string>();
+  for (const [path, { takenInBy }] of facts) {
+    if (takenInBy === undefined) continue;
+    const comesBack = [path, takenInBy].every((one) => decisions.get(one) === "restored");
+    // At the end, since its database has to be there first.
+    decisions.delete(path);
+    decisions.set(path, comesBack ? "restored" : "unchanged");
+    if (comesBack) takenIn.set(path, takenInBy);
+  }
   const those = (...wished: Decision[]) =>
-    decisions.flatMap(([path, decision]) => (wished.includes(decision) ? [path] : []));
+    [...decisions].flatMap(([path, decision]) => (wished.includes(decision) ? [path] : []));
 
   const restored = those("restored");
   const deleted = those("deleted");
@@ -97,6 +108,7 @@ export async function planRestore(
   ]);
   return {
     ...{ restored, deleted, unchanged: those("unchanged", "leftOut"), leftOut: [...leftOut] },
+    ...(takenIn.size > 0 && { takenIn }),
     ...(moved.length > 0 && { moved: new Map(moved) }),
     ...(madeFolders.length > 0 && { madeFolders }),
   };
