@@ -41,8 +41,10 @@ export function findProgram(names) {
 
 export async function setUp() {
   checkNode();
-  // Both mostly wait for their servers.
-  await Promise.all([installPrograms(), installPackages()]);
+  // Both mostly wait for their servers. If one fails, the other must not go on by itself beside the next attempt.
+  const outcomes = await Promise.allSettled([installPrograms(), installPackages()]);
+  const failed = outcomes.find(({ status }) => status === "rejected");
+  if (failed) stop(failed.reason.message);
   await installFolderDialog();
   generateBrand();
 }
@@ -89,7 +91,7 @@ async function installMissing(missing) {
   console.error(`Installing ${packages.join(", ")}…`);
   const install = (...names) => apt("install", "-y", "--no-install-recommends", ...names);
   if (!(await apt("update")) || !(await install(...packages))) {
-    stop(`apt-get could not install ${packages.join(", ")}.`);
+    throw new Error(`apt-get could not install ${packages.join(", ")}.`);
   }
   // The browser's own menus in the person's language can be done without.
   if (missing.includes(PROGRAMS.browser)) await install("chromium-l10n");
@@ -137,7 +139,7 @@ async function installPackages() {
     stdio: ["ignore", "ignore", "inherit"],
     shell: process.platform === "win32",
   });
-  if (!isInstalled) stop("npm could not install the packages.");
+  if (!isInstalled) throw new Error("npm could not install the packages.");
   writeFileSync(stamp, digest);
 }
 
