@@ -1,4 +1,4 @@
-import { execFileSync } from "node:child_process";
+import { execFileSync, spawnSync } from "node:child_process";
 import { appendFileSync, mkdirSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
@@ -77,11 +77,6 @@ test.each<[string, () => void, { reading: boolean; writing: boolean }]>([
       set("core.sshCommand", "./run");
       set("remote.origin.promisor", "true");
     },
-    { reading: true, writing: true },
-  ],
-  [
-    "branches that lie in another repository",
-    () => set("extensions.refStorage", "files:///home/ana/work/.git"),
     { reading: true, writing: true },
   ],
   ["a program that merges", () => set("merge.notes.driver", "./run %A"), { reading: true, writing: true }],
@@ -318,6 +313,17 @@ test.each<[string, (theirs: string, git: string) => void]>([
   const asked = [join(folder, "../copy"), unpacked].map((place) => mayStartPrograms("git show", place));
   expect(await Promise.all(asked)).toEqual([false, true]);
 });
+
+test.each(["0", "1"])(
+  "the agent asks where branches lie in another repository, if git accepts that (format %s)",
+  async (format) => {
+    configure(
+      `[core]\n\trepositoryFormatVersion = ${format}\n[extensions]\n\trefStorage = files://${temporaryFolder()}\n`,
+    );
+    const { status } = spawnSync("git", ["status"], { cwd: folder });
+    expect(await mayStartPrograms("git status", folder)).toBe(status === 0);
+  },
+);
 
 test("what only looks like git's own folder is no project, whatever it names", async () => {
   git("config", "core.bare", "true");
