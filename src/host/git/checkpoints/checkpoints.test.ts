@@ -715,6 +715,21 @@ test("what a database has taken in comes back only together with the database", 
   expect([failed, existsSync(join(root, "shop.db-wal"))]).toEqual([plan.restored, false]);
 });
 
+test("a database stays whose latest changes no snapshot has, since git ignores them", async () => {
+  const root = temporaryRepository({ ".gitignore": "*-wal\n" });
+  const database = (mode: number, text: string) =>
+    `SQLite format 3\0\x10\0${String.fromCharCode(mode)}`.padEnd(512, text);
+  writeFiles(root, { "beside.db": database(2, "1"), "within.db": database(1, "1") });
+  const checkpoint = (await captureCheckpoint(root, "session", "1")) ?? expect.fail();
+  writeFiles(root, {
+    "beside.db": database(2, "2"),
+    "new.db": database(2, "2"),
+    "within.db": database(1, "2"),
+  });
+  const plan = await planRestore(checkpoint, ["beside.db", "new.db", "within.db"], undefined, 0);
+  expect(plan).toMatchObject({ restored: ["within.db"], deleted: ["new.db"], leftOut: ["beside.db"] });
+});
+
 test("a file that git ignores by now comes back if the work has written it, and stays if somebody else has", async () => {
   const root = temporaryRepository({ a: "1" });
   writeFiles(root, { ".env": "KEY=1\n", ".same": "1" });

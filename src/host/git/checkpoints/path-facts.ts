@@ -1,5 +1,6 @@
 import type { Stats } from "node:fs";
 import { basename, join } from "node:path";
+import { readSmallFile } from "../../files/bounded-read.ts";
 import { entryAt } from "../../files/entry-at.ts";
 import { filterInTurns, inTurns } from "../../waiting/in-turns.ts";
 import { quietGit } from "../command/run-git.ts";
@@ -76,6 +77,7 @@ export async function gatherFacts(
     const file = isKnownSame ? undefined : standingAt(snapshot.repoRoot, path);
     if (file) standing.set(path, file);
   }
+  const partlyHeld = await withoutChanges(snapshot.repoRoot, standing);
   // Git's ids tell what has changed, except after a change of its rules for storing files, for files that may have been
   // converted, and for those that the present tree lacks: git ignores them by now, or they have become too large.
   const doubtful = [...standing.keys()].filter((path) => {
@@ -90,7 +92,8 @@ export async function gatherFacts(
     await takeTurns();
     const [difference, file] = [differences.get(path), standing.get(path)];
     const stored = difference?.now;
-    const before = beforeOf(path);
+    const held = beforeOf(path);
+    const before = held === "file" && partlyHeld.has(path) ? "unknown" : held;
     const isAsThen = !difference || same.has(path) || (!difference.before && !file);
     const isOld = file !== undefined && file.ctimeMs < snapshot.since;
     const database = databaseOf(path);
@@ -137,6 +140,29 @@ export function haveRulesChanged(
       ? storedWith.join() !== now.join()
       : now.some((setting) => setting.startsWith("filter."));
   return isSetOtherwise || [...differences.keys()].some((path) => basename(path) === ".gitattributes");
+}
+
+/**
+ * The databases whose latest changes may have stood beside them, in a file that git ignores: a snapshot then has an old
+ * state of theirs, or none that is whole.
+ */
+async function withoutChanges(root: string, files: ReadonlyMap<string, Stats>): Promise<Set<string>> {
+  const databases = [...files].filter(
+    ([path, { size }]) => size > 0 && size % 512 === 0 && keepsChangesBeside(join(root, path)),
+  );
+  const beside = new Map(databases.map(([path]) => [`${path}-wal`, path]));
+  const ignored = await ignoredPaths(root, [...beside.keys()]);
+  return new Set([...ignored].flatMap((name) => beside.get(name) ?? []));
+}
+
+function keepsChangesBeside(file: string): boolean {
+  const start = Buffer.alloc(20);
+  try {
+    readSmallFile(file, start, { followLinks: false });
+  } catch {
+    // It can't be read, so it is no database of the person's programs.
+  }
+  return start.toString("latin1", 0, 15) === "SQLite format 3" && start[18] === 2;
 }
 
 /** Answers what the snapshot has at each path. */
