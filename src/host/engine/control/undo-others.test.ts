@@ -120,10 +120,16 @@ test("what the person has git bring while a command runs stays", async () => {
   for (const name of ["changed.txt", "new.txt"]) host.write(name, "theirs\n");
   rmSync(join(host.cwd, "gone.txt"));
   commit();
-  git("switch", "--quiet", "-");
+  git("switch", "--quiet", "--create", "others", "main");
+  for (const name of ["changed.txt", "newer.txt"]) host.write(name, "others\n");
+  commit();
+  git("switch", "--quiet", "main");
   const id = await run("echo 1 > a.txt; touch began; sleep 2");
   await expect.poll(() => existsSync(join(host.cwd, "began")), { timeout: 10_000 }).toBe(true);
   git("merge", "--quiet", "theirs");
+  // Both have changed a file, so this one is ended by hand, with what the agent has written.
+  git("merge", "--quiet", "--no-commit", "--strategy-option=theirs", "others");
+  commit();
   await host.next("done");
   expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ restored: ["a.txt"], deleted: ["began"] });
 });

@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { readBoundedFile } from "../../files/bounded-read.ts";
-import { changedBetween } from "../../git/checkpoints/compare-snapshots.ts";
+import { changedBetween, type Pair } from "../../git/checkpoints/compare-snapshots.ts";
 import { repositoryFolders } from "../../git/repository.ts";
 import type { TurnWork } from "../state/turns/turn-work.ts";
 
@@ -9,16 +9,18 @@ const MAX_LOG_BYTES = 16 * 1024 * 1024;
 const READ_BYTES = 256 * 1024;
 /** Git's log has whole seconds. */
 const SECOND = 1000;
+/** How git notes a merge that had to be ended by hand. */
+const MERGED = "commit (merge)";
 
 /**
  * The files that the person has had git bring during the work, with a pull or another branch, and that are still as the
- * branch has them. What is committed stood there before.
+ * branch has them. What is committed stood there before, unless that ends a merge.
  */
 export async function broughtMeanwhile(root: string, end: string, work: TurnWork): Promise<Set<string>> {
   const moves = await movesOfHead(root);
   const isTheirs = ({ time, what }: Move) =>
     time >= work.since - SECOND &&
-    !what.startsWith("commit") &&
+    (!what.startsWith("commit") || what.startsWith(MERGED)) &&
     work.steps.every(({ notBefore, endedAt = Number.POSITIVE_INFINITY, only, isWithoutGit }) => {
       return only || isWithoutGit || time < notBefore - SECOND || time > endedAt;
     });
@@ -26,20 +28,28 @@ export async function broughtMeanwhile(root: string, end: string, work: TurnWork
   const changes: Move[] = [];
   let last: Move | undefined;
   for (const move of moves) {
+    const isMerge = move.what.startsWith(MERGED);
     if (!isTheirs(move)) last = undefined;
-    else if (last) last.to = move.to;
+    else if (last && !isMerge) last.to = move.to;
     else {
-      last = { ...move };
-      changes.push(last);
+      changes.push({ ...move });
+      last = isMerge ? undefined : changes.at(-1);
     }
   }
   if (changes.length === 0) return new Set();
-  const [changedSince, ...brought] = await changedBetween(root, [
+  // What a merge has otherwise than the merged branch was written here.
+  const sources = changes.map(({ to, what }): Pair => [what.startsWith(MERGED) ? `${to}^2` : to, to]);
+  const [changedSince, ...compared] = await changedBetween(root, [
     [moves.at(-1)?.to, end],
-    ...changes.map(({ from, to }) => [from, to] as const),
+    ...changes.map(({ from, to }): Pair => [from, to]),
+    ...sources,
   ]);
-  const changed = changedSince && new Set(changedSince);
-  return new Set(brought.flatMap((paths = []) => paths.filter((path) => changed?.has(path) === false)));
+  if (!changedSince) return new Set();
+  const brought = changes.flatMap((_, place) => {
+    const written = new Set([...changedSince, ...(compared[changes.length + place] ?? [])]);
+    return (compared[place] ?? []).filter((path) => !written.has(path));
+  });
+  return new Set(brought);
 }
 
 interface Move {
