@@ -89,7 +89,7 @@ const NO_SERVERS = {
 
 /** These change neither the index nor a branch, so git starts no hook. */
 const ONLY_READS =
-  /^(?:cat-file|check-(?:attr|ignore|ref-format)|config|for-each-ref|ls-(?:files|tree)|rev-parse|show|status)$/;
+  /^(?:cat-file|check-(?:attr|ignore|ref-format)|config|diff-tree|for-each-ref|ls-(?:files|tree)|rev-parse|show|status)$/;
 
 /**
  * Arguments against the hooks that settings name, which another folder for hooks doesn't switch off. Throws when they
