@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { existsSync, rmSync, truncateSync, writeFileSync } from "node:fs";
+import { closeSync, existsSync, mkdirSync, openSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test } from "vitest";
@@ -219,6 +219,20 @@ test("a database that a server has open stays as a whole, and nothing comes back
   leftOut.splice(1, 1);
   expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ restored: ["a.txt"], leftOut });
 });
+
+test.runIf(process.platform === "linux")(
+  "what a running program has open stays, and so does its whole database",
+  async () => {
+    mkdirSync(join(host.cwd, "data"));
+    const files = ["a.txt", "shop.db", "data/control"];
+    for (const name of [...files, "data/postmaster.pid"]) host.write(name, "old\n");
+    const open = openSync(join(host.cwd, "shop.db"), "a");
+    const id = await runs(`echo 1 | tee ${files.join(" ")}`);
+    const plan = await host.agent.planTurnRestore(id, 0);
+    closeSync(open);
+    expect(plan).toMatchObject({ restored: ["a.txt"], leftOut: ["data/control", "shop.db"] });
+  },
+);
 
 test.skipIf(process.platform === "win32")("what is saved while an undo is at work stays", async () => {
   for (const name of ["written.txt", "renamed.txt", "other.txt", "gone.txt"]) host.write(name, "old\n");

@@ -7,6 +7,7 @@ import { quietGit } from "../command/run-git.ts";
 import { wholeAnswer } from "../command/whole-answer.ts";
 import { repositoryFolders } from "../repository.ts";
 import type { Difference } from "./compare-snapshots.ts";
+import { databaseOf, filesInUse } from "./files-in-use.ts";
 import { heldPaths, ignoredPaths, liesInOtherRepository } from "./git-paths.ts";
 import { isLeftOut } from "./new-files.ts";
 import { excludedNow, type StoringRules } from "./snapshot-notes.ts";
@@ -24,7 +25,7 @@ export interface Facts {
   isSame: boolean;
   /** Who has written what stands there now. */
   writer: Writer;
-  /** Whether it is part of a database that a program may have open. */
+  /** Whether a running program may write to it, or to the database of which it is a part. */
   isInUse: boolean;
 }
 
@@ -86,6 +87,7 @@ export async function gatherFacts(
   });
   const same = await standingAsThen(snapshot, doubtful);
 
+  const isInUse = await filesInUse(snapshot.repoRoot);
   const stoodIn = searchContents(snapshot.repoRoot);
   const facts = new Map<string, Facts>();
   for (const path of paths) {
@@ -107,25 +109,11 @@ export async function gatherFacts(
       ...(isTakenIn && { takenInBy: database }),
       isSame: before === "unknown" ? isOld : isAsThen,
       writer: file ? await writerOf(snapshot, { path, file, stored }, stoodIn, times) : "the work",
-      isInUse: isInUse(snapshot.repoRoot, database),
+      isInUse: isInUse(path),
     });
   }
   return facts;
 }
-
-/** What stands beside a database while a program has it open: its latest changes, and who reads and writes. */
-const BESIDE_DATABASES = ["-wal", "-shm", "-journal"];
-
-/** The database to which a file beside it belongs, else the file itself. */
-function databaseOf(path: string): string {
-  const end = BESIDE_DATABASES.find((beside) => path.endsWith(beside)) ?? "";
-  return path.slice(0, path.length - end.length);
-}
-
-/** Programs that have a database open damage it when one of its files is replaced. */
-const isInUse = (root: string, database: string) =>
-  entryAt(join(root, database))?.isFile() === true &&
-  BESIDE_DATABASES.some((beside) => entryAt(join(root, database + beside)));
 
 /** Whether git may know the same bytes by another id than before, and other bytes by the same one. */
 export function haveRulesChanged(
