@@ -223,14 +223,14 @@ test("a database that a server has open stays as a whole, and nothing comes back
 test.runIf(process.platform === "linux")(
   "what a running program has open stays, and so does its whole database",
   async () => {
-    mkdirSync(join(host.cwd, "data"));
-    const files = ["a.txt", "shop.db", "data/control"];
-    for (const name of [...files, "data/postmaster.pid"]) host.write(name, "old\n");
+    for (const folder of ["data", "lib"]) mkdirSync(join(host.cwd, folder));
+    const files = ["a.txt", "lib/a.txt", "shop.db", "data/control"];
+    for (const name of [...files, "data/postmaster.pid", "lib/LOCK"]) host.write(name, "old\n");
     const open = openSync(join(host.cwd, "shop.db"), "a");
     const id = await runs(`echo 1 | tee ${files.join(" ")}`);
     const plan = await host.agent.planTurnRestore(id, 0);
     closeSync(open);
-    expect(plan).toMatchObject({ restored: ["a.txt"], leftOut: ["data/control", "shop.db"] });
+    expect(plan).toMatchObject({ restored: ["a.txt", "lib/a.txt"], leftOut: ["data/control", "shop.db"] });
   },
 );
 

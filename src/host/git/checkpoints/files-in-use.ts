@@ -1,5 +1,5 @@
 import { readdirSync, readFileSync, readlinkSync } from "node:fs";
-import { join } from "node:path";
+import { join, posix } from "node:path";
 import { entryAt } from "../../files/entry-at.ts";
 import { foldersAbove } from "../../files/folders-above.ts";
 import { canonicalPath } from "../../files/path-containment.ts";
@@ -11,8 +11,10 @@ import { inTurns } from "../../waiting/in-turns.ts";
 /** What stands beside a database while a program has it open: its latest changes, and who reads and writes. */
 const BESIDE_DATABASES = ["-wal", "-shm", "-journal"];
 
-/** What stands in a folder that is one database, while its server runs. */
-const IN_DATABASES = ["postmaster.pid", "mongod.lock", "ibtmp1", "LOCK"];
+/** This file stands in a folder that is one database, while its server runs. */
+const ONLY_WHILE_RUNNING = "postmaster.pid";
+/** Other servers have one of these open there. It may stay when they end, and other folders may have such a file too. */
+const OPEN_WHILE_RUNNING = ["mongod.lock", "ibtmp1", "LOCK"];
 
 /** The database to which a file beside it belongs, else the file itself. */
 export function databaseOf(path: string): string {
@@ -25,9 +27,13 @@ export async function filesInUse(root: string): Promise<(path: string) => boolea
   const open = await openForWriting(root);
   const folders = new Map<string, boolean>();
   const isDatabase = (folder: string) => {
-    const known = folders.get(folder) ?? IN_DATABASES.some((name) => entryAt(join(root, folder, name)));
-    folders.set(folder, known);
-    return known;
+    const known = folders.get(folder);
+    if (known !== undefined) return known;
+    const isRunning =
+      OPEN_WHILE_RUNNING.some((name) => open.has(posix.join(folder, name))) ||
+      entryAt(join(root, folder, ONLY_WHILE_RUNNING)) !== undefined;
+    folders.set(folder, isRunning);
+    return isRunning;
   };
   return (path) => {
     const database = databaseOf(path);
