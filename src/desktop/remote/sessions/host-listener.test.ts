@@ -191,7 +191,7 @@ test("a message that meets a turn of its host's own is told to wait, as on this 
 });
 
 test("a session that a host names only after a restart is known by the draft whose request was sent before", async () => {
-  const { tell, listed } = await listenTo([]);
+  const { tell, listed } = await listenTo([], [remoteSessionId("a".repeat(32), "draft-d")]);
   tell({ type: "adopted", draftId: "draft-d", sessionId: "s0", turnId: "t" });
   expect(listed().flatMap(formerIdsOf)).toEqual(["draft-d"]);
 });
@@ -213,9 +213,13 @@ test("a session can be deleted once its container is gone, but not while that is
 test("a host that refused a request can't take the draft that the person goes on with elsewhere", async () => {
   const { harness, request, sink, tell, cwd, listed } = await listenTo([]);
   request.mockRejectedValue(new RemoteRpcError("No model."));
-  await expect(harness.start({ draftId: "d", turnId: "t", cwd, prompt: "go" })).rejects.toThrow("No model.");
-  tell({ type: "adopted", draftId: "d", sessionId: "theirs", turnId: "later" });
+  await expect(harness.start({ draftId: "draft-d", turnId: "t", cwd, prompt: "go" })).rejects.toThrow(
+    "No model.",
+  );
+  tell({ type: "adopted", draftId: "draft-d", sessionId: "theirs", turnId: "later" });
   expect(sink.adopted).not.toHaveBeenCalled();
   // It may be another desktop's, so it is listed.
   expect(listed()).toHaveLength(1);
+  // Otherwise pages would give it what is written for the draft.
+  expect(listed().flatMap(formerIdsOf)).toEqual([]);
 });

@@ -9,15 +9,15 @@ const LONGEST_CARD = 2 * INTERACTION_LIMITS.aggregateBytes;
 /** How many names of one host are remembered. */
 const MOST_KNOWN = 10_000;
 
+/** Control characters would take six times their length in the list of sessions. */
+export const isInnerId = (id: unknown): id is string => isRegistryId(id) && !/[\u0000-\u001f]/.test(id);
+
 /**
  * What a remote session is called on this desktop: always the same, and never as one of another workspace. Fails when
  * no session can be called as the host says.
  */
 export function remoteSessionId(workspaceId: string, innerId: string): string {
-  // Control characters would take six times their length in the list of sessions.
-  if (!isRegistryId(innerId) || /[\u0000-\u001f]/.test(innerId)) {
-    throw new Error("The remote host named an invalid session.");
-  }
+  if (!isInnerId(innerId)) throw new Error("The remote host named an invalid session.");
   return `remote-${workspaceId}-${createHash("sha256").update(innerId).digest("hex")}`;
 }
 

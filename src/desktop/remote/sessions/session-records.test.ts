@@ -4,6 +4,7 @@ import { temporaryFolder } from "../../../host/files/temporary-folder.fixture.ts
 import { formerIdsOf } from "../../../host/sessions/registry-entry.ts";
 import { createRegistryStore } from "../../../host/sessions/registry-store.ts";
 import { remoteCwd } from "../../../shared/sessions/remote-target.ts";
+import { remoteSessionId } from "./session-ids.ts";
 import { RemoteSessionRecords } from "./session-records.ts";
 
 const id = "a".repeat(32);
@@ -11,7 +12,8 @@ const there = (sessionId: string, formerIds: string[] = []) => ({
   ...{ sessionId, formerIds, title: "", cwd: "", running: false },
 });
 
-function known() {
+/** `left`: the drafts that were on their way to the host when the program last ended. */
+function known(left: string[] = []) {
   const registry = createRegistryStore({ file: join(temporaryFolder(), "sessions.json") });
   const target = { kind: "ssh", host: "estufa" } as const;
   const workspace = {
@@ -22,11 +24,12 @@ function known() {
     status: "connected",
     target,
   } as const;
+  const working = () => left.map((draftId) => remoteSessionId(id, draftId));
   const moveRegistryEntries = vi.fn(registry.moveRegistryEntries);
   const access = { ...registry, moveRegistryEntries };
   return {
     ...{ registry, moveRegistryEntries },
-    records: new RemoteSessionRecords(access, { get: () => workspace }, Date.now),
+    records: new RemoteSessionRecords(access, { get: () => workspace, working }, Date.now),
   };
 }
 
@@ -38,19 +41,17 @@ test("a session that the person goes on with is not put away with the one that i
   expect(registry.getEntry(next ?? "")?.archived).toBeUndefined();
 });
 
-test("a page can tell by its draft's id that its request began at the host, and takes no session's id for one", () => {
-  const { registry, records } = known();
-  records.writeAll(id, [there("new", ["draft-1", "a-session-here"])]);
+test("a page can tell by its draft's id that its request began at the host, which can name no other draft", () => {
+  const { registry, records } = known(["draft-1"]);
+  records.writeAll(id, [there("new", ["draft-1", "draft-refused", "draft-\u0001", "a-session-here"])]);
   const [entry] = registry.readRegistry().values();
   expect(entry && formerIdsOf(entry)).toEqual(["draft-1"]);
 });
 
-test.each([
-  ["ids that a session had before", { formerIds: Array.from({ length: 1000 }, (_, nth) => `draft-${nth}`) }],
-  ["an id that takes six times its length in the file", { formerIds: [`draft-${"\u0001".repeat(500)}`] }],
-])("a host can't fill the list, which also holds this machine's sessions: %s", (_, more) => {
-  const { registry, records } = known();
-  const sessions = [there("usual"), { ...there("large"), ...more }];
+test("a host can't fill the list, which also holds this machine's sessions", () => {
+  const drafts = Array.from({ length: 1000 }, (_, nth) => `draft-${nth}`);
+  const { registry, records } = known(drafts);
+  const sessions = [there("usual"), there("large", drafts)];
   expect(records.writeAll(id, sessions)).toEqual([sessions[0]]);
   expect(registry.readRegistry().size).toBe(1);
 });

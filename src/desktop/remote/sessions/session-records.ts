@@ -2,7 +2,6 @@ import { isDeepStrictEqual } from "node:util";
 import type { RemoteSessionSummary } from "../../../host/remote/protocol/frames.ts";
 import type { AgentStartOptions } from "../../../host/runners/session-runner.ts";
 import {
-  isRegistryId,
   type SessionRegistry,
   type SessionRegistryEntry,
   withFormerIds,
@@ -15,7 +14,7 @@ import { isUnbegun } from "../../../shared/sessions/draft-id.ts";
 import type { RemoteSessionLink } from "../../../shared/sessions/remote-target.ts";
 import { asArray } from "../../../shared/text/json-values.ts";
 import type { RemoteWorkspaces } from "../workspaces/workspaces.ts";
-import { remoteSessionId } from "./session-ids.ts";
+import { isInnerId, remoteSessionId } from "./session-ids.ts";
 
 type RemoteEntry = SessionRegistryEntry & { remote: RemoteSessionLink };
 
@@ -36,10 +35,17 @@ export class RemoteSessionRecords {
   readonly #registry: RegistryAccess;
   readonly #workspaces: Pick<RemoteWorkspaces, "get">;
   readonly #now: () => number;
+  /** What worked on its host or was on its way there when this program last ended. */
+  readonly #leftOnTheirWay: ReadonlySet<string>;
 
-  constructor(registry: RegistryAccess, workspaces: Pick<RemoteWorkspaces, "get">, now: () => number) {
+  constructor(
+    registry: RegistryAccess,
+    workspaces: Pick<RemoteWorkspaces, "get" | "working">,
+    now: () => number,
+  ) {
     this.#registry = registry;
     this.#workspaces = workspaces;
+    this.#leftOnTheirWay = new Set(workspaces.working());
     this.#now = now;
   }
 
@@ -118,9 +124,21 @@ export class RemoteSessionRecords {
       ...(!known && options?.goal && { goal: options.goal }),
     };
     if (known) return entry;
-    // By its draft's id a page knows that its request was sent, if it had ended before it learnt of the session.
-    const formerIds = options ? [options.draftId] : (asArray(summary?.formerIds) ?? []);
-    return withFormerIds(entry, formerIds.filter(isRegistryId).filter(isUnbegun));
+    return withFormerIds(
+      entry,
+      options ? [options.draftId].filter(isUnbegun) : this.#draftsOf(workspaceId, summary),
+    );
+  }
+
+  /**
+   * The draft of which this session began, if the page ended before it learnt of that. The session gets what was written
+   * for the draft, so the host can't name one that it has refused: the person goes on with that elsewhere.
+   */
+  #draftsOf(workspaceId: string, summary: RemoteSessionSummary | undefined): string[] {
+    return (asArray(summary?.formerIds) ?? [])
+      .filter(isInnerId)
+      .filter(isUnbegun)
+      .filter((draftId) => this.#leftOnTheirWay.has(remoteSessionId(workspaceId, draftId)));
   }
 
   #save(entries: readonly (readonly [id: string, entry: SessionRegistryEntry])[]): void {
