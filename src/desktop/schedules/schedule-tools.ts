@@ -15,6 +15,8 @@ import type { ScheduledTaskStore } from "./tasks/task-store.ts";
 
 const MINUTE_MS = 60_000;
 const MAX_NAME = 200;
+/** Each run is noted by itself: thousands that are due at once would hold up everybody. */
+const MOST_PLANNED = 50;
 
 interface ScheduleToolHostOptions {
   scheduler: TaskScheduler;
@@ -35,6 +37,14 @@ export function createScheduleToolHost({
       scheduler.assertAvailable();
       if (context.scheduledRunId !== undefined || context.mode === "plan") {
         throw new Error(t("Este turno não pode criar agendamentos.", "This turn cannot create schedules."));
+      }
+      if (ownedTasks(context).filter(({ nextRunAt }) => nextRunAt !== null).length >= MOST_PLANNED) {
+        throw new Error(
+          t(
+            `Esta conversa já tem ${MOST_PLANNED} agendamentos. Cancele um antes.`,
+            `This conversation already has ${MOST_PLANNED} schedules. Cancel one first.`,
+          ),
+        );
       }
       const at = now();
       const task = store.saveTask(followUp(input, context, at), at);

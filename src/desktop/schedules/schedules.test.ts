@@ -130,8 +130,11 @@ test("an agent plans how its own conversation goes on, and sees nothing else", a
   await expect(tools().create(once, { ...mine, scheduledRunId: "r" }, signal)).rejects.toThrow(
     "cannot create",
   );
+  for (let count = 1; count < 50; count++) await tools().create(once, mine, signal);
+  await expect(tools().create(once, mine, signal)).rejects.toThrow("already has 50 schedules");
   expect(await tools().cancel(task.id, mine, signal)).toEqual({ cancelled: true, id: task.id });
-  expect(await tools().list(mine, signal)).toMatchObject({ tasks: [{ id: task.id, enabled: false }] });
+  const { tasks } = (await tools().list(mine, signal)) as { tasks: ScheduledTask[] };
+  expect(tasks[0]).toMatchObject({ id: task.id, enabled: false });
 });
 
 test("what would go on in a deleted conversation is paused", async () => {

@@ -15,17 +15,25 @@ export function fitted(content: ScheduledTaskFile): ScheduledTaskFile {
     kept = pruned(kept, most);
   }
   if (isStorable(kept)) return kept;
-  throw new Error(
+  throw storageFull();
+}
+
+/** Refuses tasks that leave the file less room than this, even without any history. */
+export function assertRoom(content: ScheduledTaskFile, bytes: number): void {
+  if (!isStorable(pruned(withoutDeleted(content), 0), bytes)) throw storageFull();
+}
+
+const storageFull = () =>
+  new Error(
     t(
       "O armazenamento de agendamentos atingiu o limite de tamanho. Nenhuma alteração foi salva.",
       "Scheduled task storage reached its size limit. No changes were saved.",
     ),
   );
-}
 
 /** As the file is written: indented, and with a line feed at its end. */
-const isStorable = (content: ScheduledTaskFile) =>
-  Buffer.byteLength(JSON.stringify(content, null, 2)) < MAX_JSON_FILE_BYTES;
+const isStorable = (content: ScheduledTaskFile, room = 0) =>
+  Buffer.byteLength(JSON.stringify(content, null, 2)) + room < MAX_JSON_FILE_BYTES;
 
 /** Keeps the newest runs of each task, and all that are active. */
 function pruned(content: ScheduledTaskFile, most: number): ScheduledTaskFile {

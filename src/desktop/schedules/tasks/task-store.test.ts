@@ -182,6 +182,20 @@ test("a long history makes room for what is planned", () => {
   expect(() => store.saveTask(wanted(long))).toThrow("reached its size limit");
 });
 
+test("what agents plan leaves room for the person's tasks, and both for what will run", () => {
+  const task = store.saveTask(wanted());
+  const fill = (more: Partial<ScheduledTaskInput>) => {
+    for (const length of [100_000, 10_000]) {
+      const save = () => store.saveTask(wanted({ ...more, prompt: "p".repeat(length) }));
+      expect(() => Array.from({ length: 30 }, save)).toThrow("reached its size limit");
+    }
+  };
+  fill({ ownerSessionId: "s", targetSessionId: "s" });
+  store.saveTask(wanted({ prompt: "p".repeat(100_000) }));
+  fill({});
+  expect(claim(task)?.status).toBe("claimed");
+});
+
 test("a folder is the same one by another name", () => {
   mkdirSync(join(root, "shop"));
   const task = store.saveTask(wanted({ projectPath: join(root, "shop"), targetSessionId: "s" }));

@@ -1,7 +1,12 @@
 import { randomUUID } from "node:crypto";
 import { join } from "node:path";
 import type { Finished } from "../../../host/state/file-lock.ts";
-import { readJsonResult, withJsonFileLock, writeJson } from "../../../host/state/json-file.ts";
+import {
+  MAX_JSON_FILE_BYTES,
+  readJsonResult,
+  withJsonFileLock,
+  writeJson,
+} from "../../../host/state/json-file.ts";
 import { storeRoot, writeFailure } from "../../../host/state/state-directory.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import {
@@ -13,9 +18,14 @@ import {
 import { isSameProject, normalizeInput, requireUnfinished, savedTask } from "./saved-task.ts";
 import { isRun, readTaskFile, type ScheduledTaskFile } from "./task-file.ts";
 import { TaskFileDraft } from "./task-file-draft.ts";
-import { fitted } from "./task-history.ts";
+import { assertRoom, fitted } from "./task-history.ts";
 import { advanced, nextUnusedTime, settled } from "./task-progress.ts";
 import { isInstant } from "./task-schedule.ts";
+
+/** If a run can't be noted, all scheduling stops. */
+const ROOM_FOR_RUNS = MAX_JSON_FILE_BYTES / 8;
+/** Agents plan without asking, and may not keep the person from it. */
+const ROOM_FOR_PERSON = MAX_JSON_FILE_BYTES / 2;
 
 const EMPTY: ScheduledTaskFile = { version: 1, tasks: [], runs: [] };
 
@@ -98,6 +108,8 @@ export function createScheduledTaskStore({
       return change<ScheduledTask>((draft) => {
         const task = savedTask(wanted, draft, now);
         draft.put(task);
+        const isAgents = wanted.ownerSessionId !== undefined && wanted.id === undefined;
+        assertRoom(draft.content(), isAgents ? ROOM_FOR_PERSON : ROOM_FOR_RUNS);
         return task;
       });
     },
