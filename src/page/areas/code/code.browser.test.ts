@@ -50,6 +50,21 @@ test("a session begins with the keyboard alone and shows its answer", async () =
   expect(await page.getByRole("textbox", { name: "Mensagem para o agente" }).inputValue()).toBe("");
 });
 
+test("a host that names branches without end doesn't hold the page up, and all can be chosen", async () => {
+  const page = await openPage(browser, folder, "code/firstTurn");
+  await page.evaluate(`{
+    const { request } = vorq;
+    const branches = ["main", ...Array.from({ length: 1200 }, (_, number) => "b" + number)];
+    vorq.request = async (method, params) => method === "git/branches" ? { branches } : request(method, params);
+  }`);
+  await page.locator("label.place", { hasText: "loja-web" }).click();
+  await page.getByRole("button", { name: /^Branch.*main/ }).click();
+  const choices = page.getByRole("menuitemradio");
+  expect(await choices.count()).toBe(1000);
+  await page.getByRole("menuitem", { name: "mais 201" }).click();
+  expect(await choices.count()).toBe(1201);
+});
+
 test("what is pasted after choosing a project stands in the request", async () => {
   const page = await openPage(browser, folder, "code/firstTurn");
   const field = page.getByRole("textbox", { name: "Mensagem para o agente" });

@@ -1,5 +1,6 @@
 import type { ComponentChildren } from "preact";
 import { useId, useLayoutEffect, useRef, useState } from "preact/hooks";
+import { moreText } from "../../words/amounts.ts";
 import { Icon } from "../icons.tsx";
 import { CONSOLE } from "../keyboard/regions.ts";
 import { useRoving } from "../keyboard/roving.ts";
@@ -140,6 +141,9 @@ interface Choice<T> {
   detail?: string;
 }
 
+/** Drawn at a time. Servers and hosts can name any number, and the window stands still until all are drawn. */
+const MOST_DRAWN = 1000;
+
 interface ChoiceMenuProps<T> {
   name: string;
   choices: readonly Choice<T>[];
@@ -159,6 +163,7 @@ export function ChoiceMenu<T>({
   class: className = "",
   label,
 }: ChoiceMenuProps<T>) {
+  const [drawn, setDrawn] = useState(MOST_DRAWN);
   const current = choices.find(({ value }) => value === chosen)?.label;
   // The name contains the visible text, for people who control the computer by voice.
   const shown = typeof label === "string" ? label : current;
@@ -174,8 +179,8 @@ export function ChoiceMenu<T>({
         </>
       }
     >
-      {(close) =>
-        choices.map(({ value, label: text, detail }) => (
+      {(close) => [
+        ...choices.slice(0, drawn).map(({ value, label: text, detail }) => (
           <button
             type="button"
             class="menu-item"
@@ -195,8 +200,13 @@ export function ChoiceMenu<T>({
             </span>
             {value === chosen && <Icon name="check" />}
           </button>
-        ))
-      }
+        )),
+        choices.length > drawn && (
+          <MenuItem key="" act={() => setDrawn(drawn + MOST_DRAWN)}>
+            {moreText(choices.length - drawn)}
+          </MenuItem>
+        ),
+      ]}
     </Popup>
   );
 }

@@ -60,6 +60,16 @@ test("a file is named so that it calls no agent and ends where its name does", a
   expect(found.map(({ insert }) => insert)).toEqual(["@./test", "@src/test", '@"my notes/may.csv"']);
 });
 
+test("a remote host that names files without end doesn't have them all sorted", async () => {
+  const files = [...Array.from({ length: 8 }, (_, number) => `a${number}`), "t"].map((relative) => ({
+    relative,
+  }));
+  const host = { request: async () => ({ files, discovery: { resolved: [] } }) };
+  const session = { folder: { peek: () => "/shop" } };
+  const found = await suggestionsFor(host as never, session as never, { kind: "file", start: 0, query: "t" });
+  expect(found.map(({ label }) => label)).not.toContain("t");
+});
+
 test("a subagent comes before a file only if its name begins with what was typed", async () => {
   const files = ["README.md", ".gitignore"].map((relative) => ({ relative }));
   const resolved = ["pr-review", "release"].map((name) => ({ name, enabled: true, description: "" }));

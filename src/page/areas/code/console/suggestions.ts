@@ -23,7 +23,10 @@ export async function suggestionsFor(host: Host, session: Session, trigger: Trig
   if (folder === "" || folder === CLOUD_FOLDER) return [];
   const [agents, files] = await Promise.all([
     agentSuggestions(host, folder, query).catch(() => []),
-    host.request("workspace/searchFiles", { query, cwd: folder, limit: MOST }).then(({ files }) => files),
+    host
+      .request("workspace/searchFiles", { query, cwd: folder, limit: MOST })
+      // A remote host may answer with more.
+      .then(({ files }) => files.slice(0, MOST)),
   ]);
   return [...agents, ...files.flatMap(({ relative }) => fileSuggestion(relative))]
     .toSorted(beginningFirst(query, ({ label }) => label))
