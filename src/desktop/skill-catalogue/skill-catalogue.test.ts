@@ -65,6 +65,13 @@ test("why the account's skills can't be read is said in plain words", async () =
   await gateway.close();
 });
 
+test("a gateway that names skills without end doesn't fill the window with them", async () => {
+  const named = async () =>
+    Array.from({ length: 5000 }, (_, number) => ({ id: "id", name: `s${number}`, description: "" }));
+  const { ask } = catalogue(undefined, { custom: named, preconfigured: named });
+  expect((await ask("catalog")).skills.length).toBeLessThanOrEqual(2000);
+});
+
 test("what the account has, what comes along and what lies here stand in one list", async () => {
   mkdirSync(join(folder, "skills/mine"), { recursive: true });
   writeFileSync(join(folder, "skills/mine/SKILL.md"), manifest("mine"));

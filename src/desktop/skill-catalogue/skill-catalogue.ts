@@ -16,6 +16,9 @@ import { openInBrowser } from "../host-environment.ts";
 import { type GatewaySkills, gatewaySkills } from "./gateway-skills.ts";
 import { installArchive, installFolder } from "./skill-installation.ts";
 
+/** Of each kind. A gateway can name any number, and the window stands still until all are drawn. */
+const MOST_OFFERED = 1000;
+
 const isPreconfigured = (name: string) => PRECONFIGURED_SKILLS.includes(name.toLowerCase());
 
 /** The skills that a person switches on and off: what comes with the application, and what the account keeps. */
@@ -67,12 +70,15 @@ async function catalogue(gateway: GatewaySkills): Promise<SkillCatalogItem[]> {
     gateway.preconfigured(),
     installedSkills(),
   ]);
-  const custom = offered.filter(({ name }) => SKILL_NAME.test(name) && !isPreconfigured(name));
+  const custom = offered
+    .filter(({ name }) => SKILL_NAME.test(name) && !isPreconfigured(name))
+    .slice(0, MOST_OFFERED);
   const keyOf = ({ name }: { name: string }) => name.toLowerCase();
   const ownNames = new Set(custom.map(keyOf));
   const enabledNames = new Set(installed.map(keyOf));
   const items: SkillCatalogItem[] = [
     ...preconfigured
+      .slice(0, MOST_OFFERED)
       .filter((skill) => !ownNames.has(keyOf(skill)))
       .map(({ name, description }) => ({
         ...{ name, description, source: "preconfigured" as const },

@@ -12,6 +12,8 @@ import { timeLimit } from "../waiting/time-limit.ts";
 
 const TIMEOUT_MS = 30_000;
 const CURRENCY_WINDOW_SECONDS = 3600;
+/** A gateway can name any number, and the window stands still until all are drawn. */
+const MOST_BUDGETS = 500;
 const SCOPE_PRIORITY = ["user", "apikey", "team", "org"];
 
 /** The budgets for the endpoint's credential. */
@@ -109,7 +111,11 @@ export function summarizeBudgets(budgets: BudgetEntry[], currency?: string): Bud
   const [first] = (blocked.length > 0 ? blocked : spent).sort(
     (a, b) => b.spend.pct - a.spend.pct || scopeRank(a.budget.scope) - scopeRank(b.budget.scope),
   );
-  return { budgets, ...(currency && { currency }), primary: first?.budget ?? null };
+  return {
+    budgets: budgets.slice(0, MOST_BUDGETS),
+    ...(currency && { currency }),
+    primary: first?.budget ?? null,
+  };
 }
 
 function scopeRank(scope: string): number {

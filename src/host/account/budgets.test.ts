@@ -70,6 +70,11 @@ describe("an answer", () => {
     );
   });
 
+  test("are so many as a window can draw", () => {
+    const rows = Array.from({ length: 5000 }, (_, number) => row({ id: `b${number}` }));
+    expect(summarizeBudgets(parseBudgets({ data: rows })).budgets).toHaveLength(500);
+  });
+
   test.each([
     ["https://g.example/api/v1/llm//", "https://g.example/api/v1/budgeting"],
     ["https://g.example/other", "https://g.example/api/v1/budgeting"],
