@@ -241,6 +241,16 @@ test("a clone comes to the commit that was asked for, over permitted ways alone"
   expect(normalizeGitSource(" /a b ")).toBe(null);
 });
 
+test("only the official marketplace, or a copy of it on this machine, gets its name", async () => {
+  publish(versionOf("1.0.0", "db"), { name: "claude-plugins-official" });
+  plugins.write({ "config/git/config": `[url "file://${shop}"]\n\tinsteadOf = https://example.test/a\n` });
+  vi.stubEnv("XDG_CONFIG_HOME", join(plugins.folder, "config"));
+  const stranger = addMarketplace("https://example.test/a", plugins.store);
+  await expect(stranger).rejects.toThrow("Only the official marketplace");
+  expect(await addMarketplace(shop, plugins.store)).toBe("claude-plugins-official");
+  vi.unstubAllEnvs();
+});
+
 test("a small repository can't fill the disk by naming a large file many times", async () => {
   plugins.write({ "shop/large": "x".repeat(32 * 1024 * 1024) });
   git(shop, "add", "large");

@@ -6,7 +6,12 @@ import { UNSAFE_TEXT } from "../../../shared/text/unsafe-text.ts";
 import { containedPath } from "../package/contained-path.ts";
 import { authorName, isPlain, safeText } from "../package/untrusted-text.ts";
 import { readBoundedJsonFile } from "../registry/bounded-json.ts";
-import { validMarketplaceName, validPluginName, validPluginVersion } from "../registry/plugin-names.ts";
+import {
+  OFFICIAL_MARKETPLACE_SOURCE,
+  validMarketplaceName,
+  validPluginName,
+  validPluginVersion,
+} from "../registry/plugin-names.ts";
 import { MAX_SOURCE_LENGTH, normalizeGitSource, validGitRef, validGitSha } from "./git-clone.ts";
 
 const MARKETPLACE_FILE = join(".claude-plugin", "marketplace.json");
@@ -65,6 +70,9 @@ export function normalizeMarketplaceSource(source: string): { url: string; displ
   const url = normalizeGitSource(text);
   return url ? { url, display: url.replace(/^file:\/\//, "") } : null;
 }
+
+export const isOfficialSource = (source: string) =>
+  normalizeMarketplaceSource(source)?.display === OFFICIAL_MARKETPLACE_SOURCE;
 
 export const marketplaceOrigin = (source: string): MarketplaceOrigin =>
   normalizeMarketplaceSource(source)?.url.startsWith("file://") ? "local" : "remote";

@@ -8,6 +8,7 @@ import { canonicalPath, isBelow } from "../../files/path-containment.ts";
 import { stagingPlace } from "../../files/staging-folder.ts";
 import { ensureDir } from "../../state/state-directory.ts";
 import { marketplacesDir } from "../registry/plugin-folders.ts";
+import { OFFICIAL_MARKETPLACE_NAME, OFFICIAL_MARKETPLACE_SOURCE } from "../registry/plugin-names.ts";
 import {
   type MarketplaceRegistryEntry,
   type PluginRegistry,
@@ -16,6 +17,7 @@ import {
 } from "../registry/registry.ts";
 import { gitClone, gitUpdate } from "./git-clone.ts";
 import {
+  isOfficialSource,
   type MarketplaceRead,
   marketplaceOrigin,
   normalizeMarketplaceSource,
@@ -41,6 +43,7 @@ export async function addMarketplace(source: string, root: string): Promise<stri
     const read = readMarketplace(staging, marketplaceOrigin(display));
     if (!read.marketplace) throw new Error(read.error);
     const { name, skipped, skippedReasons } = read.marketplace;
+    assertOwnName(name, display);
     if (skipped > 0) {
       log("plugins", `marketplace ${name}: ${skipped} entries skipped (${skippedReasons.join("; ")})`);
     }
@@ -49,6 +52,18 @@ export async function addMarketplace(source: string, root: string): Promise<stri
   } finally {
     await rm(staging, { recursive: true, force: true });
   }
+}
+
+/** People install by name what the official marketplace offers. On this machine there may be a copy of it. */
+function assertOwnName(name: string, source: string): void {
+  if (name !== OFFICIAL_MARKETPLACE_NAME || isOfficialSource(source)) return;
+  if (marketplaceOrigin(source) === "local") return;
+  throw new Error(
+    t(
+      `Só o marketplace oficial (${OFFICIAL_MARKETPLACE_SOURCE}) pode se chamar "${name}".`,
+      `Only the official marketplace (${OFFICIAL_MARKETPLACE_SOURCE}) may be named "${name}".`,
+    ),
+  );
 }
 
 /** Moves the clone to its place and stores its entry, both or neither. */

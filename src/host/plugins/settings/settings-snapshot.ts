@@ -13,7 +13,7 @@ import { pluginVariableNames } from "../../connectors/servers/credentials-file.t
 import { literalSecretEnvNames } from "../../connectors/servers/secrets.ts";
 import { scrubHarnessEnvironment } from "../../harness/child/command/environment.ts";
 import { installedEntry } from "../install/installation.ts";
-import { MAX_MARKETPLACE_ENTRIES, normalizeMarketplaceSource } from "../install/marketplace-listing.ts";
+import { isOfficialSource, MAX_MARKETPLACE_ENTRIES } from "../install/marketplace-listing.ts";
 import { registeredMarketplace } from "../install/marketplaces.ts";
 import { inspectPlugin, type PluginInspection } from "../package/inspection.ts";
 import type { PluginConfigField } from "../package/manifest.ts";
@@ -253,6 +253,3 @@ function marketplacesOf(
   }
   return { marketplaces, offered: offered.slice(0, MAX_MARKETPLACE_ENTRIES) };
 }
-
-const isOfficialSource = (source: string) =>
-  normalizeMarketplaceSource(source)?.display === OFFICIAL_MARKETPLACE_SOURCE;
