@@ -32,8 +32,9 @@ export function recordMessage(engine: Engine, sessionId: string, message: Messag
   const { turns } = engine;
   engine.leftBehind.get(sessionId)?.();
   const { prompt, mode, fromPerson } = message;
+  // Only a page that has read the conversation knows what came back.
+  if (message.shownTurn !== undefined) engine.returned.delete(sessionId);
   if (fromPerson) {
-    engine.returned.delete(sessionId);
     // Texts of several drafts may have become one request.
     shareAttached(typedPrompt(prompt).attachments ?? [], sessionId);
   }
@@ -135,6 +136,10 @@ export function takeBackLeftBehind(engine: Engine, sessionId: string, messages: 
   else if (timer) engine.leftBehind.set(sessionId, forget);
   return requests;
 }
+
+/** Whether an agent or a host has ended with messages that nobody has looked for in the conversation since. */
+export const mayLackMessages = ({ leftBehind, turns }: Engine, sessionId: string): boolean =>
+  !leftBehind.has(sessionId) && unsentTurns(turns.read(sessionId)).length > 0;
 
 /** The person's messages from this turn on that the agent has not taken up. */
 export const waitingMessages = (records: TurnRecords, from: number): WaitingMessage[] =>

@@ -1,6 +1,6 @@
 import { afterEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
-import { InactiveTurnError } from "../../runners/turn-errors.ts";
+import { InactiveTurnError, OwnTurnError } from "../../runners/turn-errors.ts";
 import type { ScriptedChild } from "../scripted-child.fixture.ts";
 import { newSignal, type TurnHooks } from "../state/turns/turn-run.ts";
 import { TestEngine } from "../test-engine.fixture.ts";
@@ -130,6 +130,24 @@ test.each([
   await vi.waitFor(() => expect(host.types().at(-1)).toBe("timeline-invalidated"));
   expect((await host.engine.timeline(id)).unsent).toMatchObject([{ text: "second", turnIndex: 1 }]);
 });
+
+test.each([{ scheduledRunId: "run" }, { turnIndex: 2 }])(
+  "a request that a dying agent never wrote down comes back also when no page has looked before the next one: %o",
+  async (next) => {
+    host = new TestEngine();
+    const { id, child } = await host.idle();
+    child.answer("prompt", () => child.kill());
+    await host.engine.start(host.turn({ sessionId: id, prompt: "second", turnIndex: 1 }));
+    await vi.waitFor(() => expect(host.types().at(-1)).toBe("timeline-invalidated"));
+    const third = host.followUp(id, { prompt: "third", ...next });
+    if (next.turnIndex) await expect(third).rejects.toThrow(OwnTurnError);
+    else (await third).end();
+    expect((await host.engine.timeline(id)).unsent).toMatchObject([{ text: "second", turnIndex: 1 }]);
+    if (next.turnIndex) (await host.followUp(id, { prompt: "third", turnIndex: 1 })).end();
+    const { entries } = await host.engine.timeline(id);
+    expect(entries.flatMap((entry) => (entry.kind === "user" ? entry.text : []))).toEqual(["first", "third"]);
+  },
+);
 
 test.each<[string, Play, string | undefined]>([
   [

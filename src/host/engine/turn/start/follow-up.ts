@@ -7,11 +7,12 @@ import { InactiveTurnError, OwnTurnError, ScheduledSessionBusyError } from "../.
 import { ensureSession } from "../../children/open-session.ts";
 import { replaceChild, retireOutrun } from "../../children/retire-idle.ts";
 import { assertFolder } from "../../children/spawn-child.ts";
+import { withExclusive } from "../../control/exclusive.ts";
 import { readTimeline } from "../../history/timeline.ts";
 import { seedUsage } from "../../history/usage-seed.ts";
 import { accountSettled } from "../../memory/project-memory-guard.ts";
 import { sessionNotFound } from "../../messages.ts";
-import { lastRecorded, recordMessage } from "../../records/message-record.ts";
+import { lastRecorded, mayLackMessages, recordMessage } from "../../records/message-record.ts";
 import { MODE_KEY, PERMISSION_MODE_KEY } from "../../records/stored-modes.ts";
 import { harnessTurn, lastAtWork } from "../../records/turn-records.ts";
 import type { Engine } from "../../state/engine.ts";
@@ -40,6 +41,8 @@ export async function startFollowUp(
 ): Promise<AgentStartResult> {
   const { authority, holds } = engine;
   const permit = authority.permit(sessionId);
+  await takeBackLost(engine, sessionId, request);
+  permit.check();
   while (holds.isAdmitting(sessionId)) {
     await holds.admitted(sessionId);
     permit.check();
@@ -51,6 +54,20 @@ export async function startFollowUp(
   } finally {
     release();
   }
+}
+
+/**
+ * Looks for messages that the agent never wrote down before it or the host ended. The new message would otherwise get
+ * the number of the first, and that would count as sent. A page has to read them before it sends; the host's own messages
+ * leave them to the next page.
+ */
+async function takeBackLost(engine: Engine, id: string, request: FollowUpRequest): Promise<void> {
+  const { holds, returned, table } = engine;
+  if (table.current(id)?.run || holds.isAdmitting(id) || !mayLackMessages(engine, id)) return;
+  const { unsent = [] } = await withExclusive(engine, id, "read", () => readTimeline(engine, id));
+  if (unsent.length === 0) return;
+  if (request.shownTurn !== undefined) askToRead(engine, id, request);
+  returned.set(id, unsent);
 }
 
 async function admitFollowUp(
@@ -172,10 +189,10 @@ export function ensureNotWorkedOn({ registry, table, worker }: Engine, id: strin
 
 /**
  * Throws when another window has gone on with the conversation since the page read it: the message would take the place
- * of one that the page doesn't show. The page is told that the session rests; it then reads what is new, and sends the
- * message again.
+ * of one that the page doesn't show.
  */
-async function ensureSeen(engine: Engine, id: string, { shownTurn, turnId }: FollowUpRequest): Promise<void> {
+async function ensureSeen(engine: Engine, id: string, request: FollowUpRequest): Promise<void> {
+  const { shownTurn } = request;
   if (shownTurn === undefined) return;
   const records = engine.turns.read(id);
   const there = records.get(harnessTurn(records, shownTurn));
@@ -183,7 +200,12 @@ async function ensureSeen(engine: Engine, id: string, { shownTurn, turnId }: Fol
   // The records may be longer than the conversation.
   const { entries } = await readTimeline(engine, id);
   if (!entries.some((entry) => entry.kind === "user" && entry.turnIndex >= shownTurn)) return;
-  engine.emit(id, { type: "status", status: "idle" }, turnId);
+  askToRead(engine, id, request);
+}
+
+/** Tells the page that the session rests: it then reads what is new, and sends the message again. */
+function askToRead({ emit }: Engine, id: string, { turnId }: FollowUpRequest): never {
+  emit(id, { type: "status", status: "idle" }, turnId);
   throw new OwnTurnError();
 }
 
