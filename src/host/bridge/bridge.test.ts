@@ -7,6 +7,7 @@ import { type AnalyticsProperties, NOOP_ANALYTICS } from "../analytics/events.ts
 import { temporaryStore } from "../files/temporary-folder.fixture.ts";
 import { OwnTurnError, ScheduledSessionBusyError } from "../runners/turn-errors.ts";
 import { writeAttachment } from "../sessions/attachments/attachment-store.ts";
+import { deferred } from "../waiting/deferred.ts";
 import { Bridge } from "./bridge.ts";
 import type { Subsystem } from "./subsystem.ts";
 
@@ -53,6 +54,27 @@ test("a request of any form is answered, in the language of the settings", async
   store("settings.json", { language: "pt-BR" });
   await expect(ask("agent/cancel")).rejects.toThrow("Parâmetro obrigatório inválido: sessionId.");
 });
+
+test.each([
+  ["checkpoint/restore", "restoreTurn"],
+  ["agent/rewind", "rewindTurn"],
+] as const)(
+  "the host doesn't end in the middle of %s: half of the files would stay",
+  async (method, work) => {
+    const { bridge, ask } = startBridge();
+    const { promise, resolve } = deferred<never>();
+    vi.spyOn(bridge.agent, work).mockReturnValue(promise);
+    const ended = vi.spyOn(bridge.agent, "dispose");
+    const answer = ask(method, { sessionId: "mine", turnIndex: 0 });
+    await vi.waitFor(() => expect(bridge.agent[work]).toHaveBeenCalled());
+    const ending = bridge.dispose();
+    await new Promise((next) => setTimeout(next, 20));
+    expect(ended).not.toHaveBeenCalled();
+    resolve({ forked: false } as never);
+    await Promise.all([answer, ending]);
+    expect(ended).toHaveBeenCalled();
+  },
+);
 
 test("a subsystem answers, hears and ends with the host, and may step in before it", async () => {
   const heard: string[] = [];

@@ -129,7 +129,12 @@ export class Bridge implements AgentSink, BridgeServices {
         changed: () => this.agent.refreshProjectMemoryConfiguration(),
       }),
     };
-    this.#subsystems = [{ requests }, new McpAppViews(this.agent), ...joined];
+    const undone = () => this.#turns.undone();
+    this.#subsystems = [
+      { requests, dispose: undone, finish: undone },
+      new McpAppViews(this.agent),
+      ...joined,
+    ];
     this.#requests = Object.assign({}, ...this.#subsystems.map((subsystem) => subsystem.requests));
     this.#identifyAccount();
     this.#account = this.auth.snapshot().revision;

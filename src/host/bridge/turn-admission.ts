@@ -7,6 +7,7 @@ import { asString, type JsonRecord, str } from "../../shared/text/json-values.ts
 import type { AgentAnalytics } from "../analytics/agent-turns.ts";
 import { ANALYTICS_EVENTS, type BoundAnalyticsSink, boundSink, recordEvent } from "../analytics/events.ts";
 import type { TurnAnalyticsMetadata } from "../analytics/turns/turn.ts";
+import { PendingWork } from "../engine/state/pending-work.ts";
 import type { AgentStartOptions, AgentStartResult, ContinuationPolicy } from "../runners/session-runner.ts";
 import { OwnTurnError } from "../runners/turn-errors.ts";
 import { withPresentPlaces } from "../sessions/attachments/attachment-store.ts";
@@ -45,6 +46,7 @@ export class TurnAdmission {
   readonly #services: BridgeServices;
   readonly #analytics: AgentAnalytics;
   readonly #namespace: string;
+  readonly #undoing = new PendingWork();
   #sequence = 0;
 
   constructor(services: BridgeServices, analytics: AgentAnalytics, namespace: string) {
@@ -62,14 +64,17 @@ export class TurnAdmission {
       "agent/start": (params: JsonRecord) => this.#start(prepareProjectlessStart(params)),
       "agent/steer": (params: JsonRecord) => this.#steer(params),
       "agent/branch": (params: JsonRecord) => this.#branch(params),
-      "agent/rewind": (params: JsonRecord) => this.#rewind(params),
+      "agent/rewind": (params: JsonRecord) => this.#undo(params, this.#rewind(params)),
       "checkpoint/changed": async (params: JsonRecord) => ({
         files: await agent.changedFiles(session(params)),
       }),
       "checkpoint/preview": (params: JsonRecord) =>
         agent.planTurnRestore(session(params), turnIndex(params.turnIndex)),
       "checkpoint/restore": (params: JsonRecord) =>
-        agent.restoreTurn(session(params), turnIndex(params.turnIndex), asString(params.asOf) ?? undefined),
+        this.#undo(
+          params,
+          agent.restoreTurn(session(params), turnIndex(params.turnIndex), asString(params.asOf) ?? undefined),
+        ),
       "agent/cancel": async (params: JsonRecord) => {
         await agent.cancel(session(params));
         return {};
@@ -92,6 +97,16 @@ export class TurnAdmission {
       "permission/reject": async (params: JsonRecord) =>
         (await agent.rejectPermission(...card(params), permissionPromotion(params.promote))) ?? {},
     } satisfies Requests;
+  }
+
+  /** Settles when no request is being undone: an end in the middle would leave half of its files as they were. */
+  undone(): Promise<void> {
+    return this.#undoing.allSettled();
+  }
+
+  #undo<Result>({ sessionId }: JsonRecord, work: Promise<Result>): Promise<Result> {
+    this.#undoing.track(str(sessionId), work);
+    return work;
   }
 
   /** Starts a turn for a background result. */
