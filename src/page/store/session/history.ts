@@ -26,7 +26,7 @@ import { beginRun, showRequest } from "./turn-run.ts";
  */
 const MOST_JOINED = 500_000;
 /** A text is stored so much later than it was written, at most. */
-const STORED_AFTER_MS = 5000;
+export const STORED_AFTER_MS = 5000;
 
 /**
  * Reads conversations from the host. A session is only read once at a time; requests during that lead to one more

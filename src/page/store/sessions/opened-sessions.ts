@@ -3,6 +3,7 @@ import { DRAFT_PREFIX } from "../../../shared/sessions/draft-id.ts";
 import { asString } from "../../../shared/text/json-values.ts";
 import type { Choices } from "../kept/kept-drafts.ts";
 import type { Layout } from "../kept/layout.ts";
+import { STORED_AFTER_MS } from "../session/history.ts";
 import { newSession, type Session } from "../session/session.ts";
 import { dictationOf } from "../writing/dictation.ts";
 import { writingOf } from "../writing/references.ts";
@@ -17,6 +18,17 @@ function choicesOf({ choices, folder, id, isPlaced, mode, model }: Session): Cho
   // Before the projects are known, no folder means nothing.
   const place = (folder.value !== "" || isPlaced) && { folder: folder.value };
   return { ...choices.value, ...place, mode: mode.value, ...(model.value && { model: model.value }) };
+}
+
+/**
+ * When the session's text is stored, unless that is simply now: a text that was written after the last request must not
+ * seem to be from before it, although the clock was set back since or a remote host's is ahead.
+ */
+function storedAt({ sent, turns, writtenAt }: Session): { at?: number } {
+  if (writtenAt) return { at: writtenAt };
+  const requestedAt = sent.peek() ? 0 : (turns.peek().findLast(({ request }) => request)?.request?.at ?? 0);
+  const at = requestedAt + STORED_AFTER_MS;
+  return at > Date.now() ? { at } : {};
 }
 
 /** Makes a session begin as its text was written for. */
@@ -84,7 +96,7 @@ export function createOpenedSessions(
       layout.keepDraft(key, {
         ...writing,
         ...(mode && { permissionMode: mode }),
-        ...(session.writtenAt && { at: session.writtenAt }),
+        ...storedAt(session),
         ...(isDraft && { draftId: session.draftId }),
         ...(Object.keys(choices).length > 0 && { choices }),
       });

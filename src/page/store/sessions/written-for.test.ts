@@ -9,7 +9,7 @@ import { playRecording } from "../../host/play-recording.ts";
 import { createLayout } from "../kept/layout.ts";
 import { memory } from "../kept/storage.fixture.ts";
 import type { Session } from "../session/session.ts";
-import { META, write } from "../workbench.fixture.ts";
+import { META, user, write } from "../workbench.fixture.ts";
 import { createWorkbench } from "../workbench.ts";
 import { NOTHING_WRITTEN } from "../writing/writing.ts";
 
@@ -170,4 +170,21 @@ test("what is begun after a request with a picture that had begun as the page en
   const { session, sessions } = await second.again(listed);
   await sessions.readList();
   expect(session.writing.value.text).toBe("Another thing\n\nAnd this");
+});
+
+test("a text written after a request stays when that is dated later, as after a clock was set back", async () => {
+  const storage = memory();
+  const entries = [{ ...user(0, "go on"), at: Date.now() + 3_600_000 }];
+  const openPage = async () => {
+    const answers = { "sessions/list": { sessions: [META] }, "sessions/timeline": { entries } };
+    const layout = createLayout(storage, memory());
+    const host = connectHost(playRecording({ answers }), queueMicrotask);
+    const session = createWorkbench(host, [], layout).sessions.open("s1");
+    await vi.waitFor(() => expect(session.history.value).toBe("read"));
+    return { layout, session };
+  };
+  const { layout, session } = await openPage();
+  write(session, "go on");
+  layout.save();
+  expect((await openPage()).session.writing.value.text).toBe("go on");
 });
