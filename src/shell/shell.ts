@@ -145,6 +145,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
     openFrame: (bounds) => browser.openFrame(bounds),
     replaceBrowser: () => browser.replace(),
     workAreas: () => workAreas,
+    chooseFiles: (several) => desktop.dialogs.openFiles(several),
     onKey: (press) => menus.press(press),
     onFocus: (window) => events.tell("focus", window),
     onClosed(window) {

@@ -28,20 +28,29 @@ type Services = Pick<
 
 /** The services of the system outside the browser: dialogs, notifications, tray, power events and others. */
 export class DesktopServices implements Services {
-  readonly dialogs: Services["dialogs"];
+  readonly dialogs: ShellDialogs;
   readonly system: Services["system"];
   readonly notifications: Services["notifications"];
   readonly #options: DesktopOptions;
   readonly #ending = new AbortController();
   readonly #buses = new Map<BusKind, Promise<Bus | undefined>>();
   readonly #trays = new Set<StatusTray>();
+  #portal: Promise<boolean> | undefined;
 
   constructor(options: DesktopOptions) {
     const { name, icon, environment } = options;
     const ending = this.#ending.signal;
     const frontFrame = () => this.#frontWindow()?.frame;
     this.#options = options;
-    this.dialogs = new ShellDialogs({ ...options, frontWindow: () => this.#frontWindow(), ending });
+    this.dialogs = new ShellDialogs({
+      ...options,
+      frontWindow: () => this.#frontWindow(),
+      hasPortal: () => {
+        this.#portal ??= this.#findPortal();
+        return this.#portal;
+      },
+      ending,
+    });
     this.system = systemServices(frontFrame, environment, ending);
     const notifications =
       process.platform === "linux"
@@ -90,6 +99,18 @@ export class DesktopServices implements Services {
   #frontWindow(): (ShellWindow & Pick<Window, "frame">) | undefined {
     const standing = [...this.#options.windows].filter((window) => window.frame);
     return standing.find((window) => window.focused) ?? standing[0];
+  }
+
+  async #findPortal(): Promise<boolean> {
+    const bus = await this.#bus("session");
+    const asked = bus?.call(
+      "org.freedesktop.portal.Desktop",
+      "/org/freedesktop/portal/desktop",
+      "org.freedesktop.DBus.Properties.Get",
+      "ss",
+      ["org.freedesktop.portal.FileChooser", "version"],
+    );
+    return (await asked?.catch(() => undefined)) !== undefined;
   }
 
   #bus(kind: BusKind): Promise<Bus | undefined> {

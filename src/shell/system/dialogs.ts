@@ -13,6 +13,8 @@ interface DialogOptions {
   dark(): boolean;
   portuguese(): boolean;
   environment: NodeJS.ProcessEnv;
+  /** Whether the desktop itself shows the browser's file dialogs. */
+  hasPortal(): Promise<boolean>;
   /** Without a screen, the system's dialogs would be invisible. */
   headless: boolean;
   ending: AbortSignal;
@@ -25,8 +27,10 @@ interface DialogOptions {
 export class ShellDialogs implements Dialogs {
   readonly #options: DialogOptions;
   readonly #pickers: Picker[];
-  /** Closes the open folder dialog. */
-  #folder = new AbortController();
+  /** Closes the open folder or file dialog. */
+  #opening = new AbortController();
+  /** The folder of the last files that were chosen. */
+  #filesFolder = homedir();
 
   constructor(options: DialogOptions) {
     this.#options = options;
@@ -38,14 +42,25 @@ export class ShellDialogs implements Dialogs {
     message?: string;
     button?: string;
   }): Promise<string | undefined> {
-    // An earlier dialog may be hidden behind the window, so it is replaced.
-    this.#folder.abort();
-    this.#folder = new AbortController();
-    const picked = await this.#pick((picker) => picker.folder(question), this.#folder.signal);
+    const picked = await this.#pick((picker) => picker.folder(question), this.#replaceOpening());
     if (picked !== undefined) return picked ?? undefined;
     const { title, message = "", button = this.#say("Abrir", "Open") } = question;
     const missing = this.#say("Esta pasta não existe.", "This folder does not exist.");
     return this.#askPath(title, message, homedir(), button, (path) => (isFolder(path) ? "" : missing));
+  }
+
+  /**
+   * Chooses files for a page; none when the user cancels, undefined when the browser's own dialog is to be used. Without
+   * a portal, that one takes Enter and a double-click on a file for a cancel.
+   */
+  async openFiles(several: boolean): Promise<string[] | undefined> {
+    if (!this.#pickers.some(({ files }) => files) || (await this.#options.hasPortal())) return undefined;
+    const question = { title: this.#say("Abrir", "Open"), folder: this.#filesFolder, several };
+    const picked = await this.#pick((picker) => picker.files?.(question) ?? [], this.#replaceOpening());
+    // A name may have line ends too, but each path begins with a slash.
+    const paths = picked?.split(/\n(?=\/)/);
+    if (paths?.[0]) this.#filesFolder = dirname(paths[0]);
+    return picked === null ? [] : paths;
   }
 
   async saveFile(question: {
@@ -77,6 +92,13 @@ export class ShellDialogs implements Dialogs {
   async message({ title, text, over }: { title: string; text: string; over?: ShellWindow }): Promise<void> {
     const answer = await this.#ask({ title, text, accept: "OK" }, over);
     if (answer === undefined) console.error(`[shell] ${title}: ${text}`);
+  }
+
+  /** An earlier dialog may be hidden behind the window, so it is replaced. */
+  #replaceOpening(): AbortSignal {
+    this.#opening.abort();
+    this.#opening = new AbortController();
+    return this.#opening.signal;
   }
 
   async #pick(

@@ -15,11 +15,20 @@ interface FileQuestion {
   extension?: string;
 }
 
+export interface FilesQuestion {
+  title: string;
+  /** The folder that the dialog begins with. */
+  folder: string;
+  several: boolean;
+}
+
 /** A program that shows a system dialog and prints the chosen path. It exits with 1 when the user cancels. */
 export interface Picker {
   program: string;
   folder(question: FolderQuestion): string[];
   file(question: FileQuestion): string[];
+  /** Chooses existing files, and prints one a line. Absent where the browser's own dialog is good. */
+  files?(question: FilesQuestion): string[];
   message(title: string, text: string): string[];
 }
 
@@ -49,6 +58,10 @@ const ZENITY: Picker = {
     ...["--file-selection", "--save", "--confirm-overwrite", `--title=${title}`, `--filename=${path}`],
     ...(extension ? [`--file-filter=*.${extension}`] : []),
   ],
+  files: ({ title, folder, several }) => [
+    ...["--file-selection", `--title=${title}`, `--filename=${folder}/`],
+    ...(several ? ["--multiple", "--separator=\n"] : []),
+  ],
   message: (title, text) => ["--error", "--no-markup", "--width=420", `--title=${title}`, `--text=${text}`],
 };
 
@@ -58,6 +71,10 @@ const KDIALOG: Picker = {
   file: ({ title, path, extension }) => [
     ...["--title", title, "--getsavefilename", path],
     ...(extension ? [`*.${extension}`] : []),
+  ],
+  files: ({ title, folder, several }) => [
+    ...["--title", title, ...(several ? ["--multiple", "--separate-output"] : [])],
+    ...["--getopenfilename", folder],
   ],
   message: (title, text) => ["--title", title, "--error", text],
 };

@@ -140,6 +140,15 @@ describe.skipIf(!daemon)("the desktop's services", () => {
     });
     await desktop.messages.requestName(name);
   };
+  /** The services on a desktop whose file dialog is this script. */
+  const servicesWith = (folder: string, dialog: string) => {
+    writeFileSync(join(folder, "zenity"), dialog, { mode: 0o755 });
+    return new DesktopServices({
+      ...{ name: "Workbench", icon: "", windows: [], overlaysOf: () => undefined, headless: false },
+      ...{ dark: () => false, portuguese: () => false },
+      environment: { ...environment, PATH: folder, LANG: "C.UTF-8" },
+    });
+  };
   const callsOf = (member: string) => calls.filter((call) => call.member === member).map(({ body }) => body);
 
   beforeAll(async () => {
@@ -187,12 +196,7 @@ describe.skipIf(!daemon)("the desktop's services", () => {
   it("tell nobody what the end of the application ends, and open a new dialog in place of a lost one", async () => {
     const folder = mkdtempSync(join(tmpdir(), "services-"));
     const script = `#!/bin/sh\n[ -e '${folder}/lost' ] && echo /picked && exit\n>'${folder}/lost'; exec /bin/sleep 60\n`;
-    writeFileSync(join(folder, "zenity"), script, { mode: 0o755 });
-    const services = new DesktopServices({
-      ...{ name: "Workbench", icon: "", windows: [], overlaysOf: () => undefined, headless: false },
-      ...{ dark: () => false, portuguese: () => false },
-      environment: { ...environment, PATH: folder, LANG: "C.UTF-8" },
-    });
+    const services = servicesWith(folder, script);
     const lost = services.dialogs.openFolder({ title: "Folder" });
     await vi.waitFor(() => expect(existsSync(join(folder, "lost"))).toBe(true));
     expect(await services.dialogs.openFolder({ title: "Folder" })).toBe("/picked");
@@ -204,6 +208,20 @@ describe.skipIf(!daemon)("the desktop's services", () => {
     await services.notifications.show({ title: "Ended", body: "" }, () => {});
     expect(callsOf("Notify").slice(before)).toMatchObject([{ 3: "Done" }]);
     await services.close();
+    rmSync(folder, { recursive: true });
+  });
+
+  it("choose files for a page where the desktop doesn't do it for the browser", async () => {
+    const folder = mkdtempSync(join(tmpdir(), "services-"));
+    const choose = async () => {
+      const services = servicesWith(folder, "#!/bin/sh\necho '/a b'\necho /c\n");
+      const files = await services.dialogs.openFiles(true);
+      await services.close();
+      return files;
+    };
+    expect(await choose()).toEqual(["/a b", "/c"]);
+    await serve("org.freedesktop.portal.Desktop", { Get: ["v", new dbus.Variant("u", 4)] });
+    expect(await choose()).toBeUndefined();
     rmSync(folder, { recursive: true });
   });
 

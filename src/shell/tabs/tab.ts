@@ -4,7 +4,7 @@ import type { Frame } from "../frame/frame.ts";
 import type { ViewPlace } from "../frame/frame-page.ts";
 import { scriptText } from "../frame/surrounding.ts";
 import { addScript, WORLD } from "../pages/channels.ts";
-import { guardFileDialog } from "../pages/file-dialogs.ts";
+import { type ChooseFiles, guardFileDialog } from "../pages/file-dialogs.ts";
 import { withholdKeys } from "../pages/keys.ts";
 import { type Credentials, hostOf } from "../pages/navigation-guard.ts";
 import type { PageQuestion } from "../pages/navigation-report.ts";
@@ -22,6 +22,7 @@ interface TabOptions {
   partition: string;
   onFocus(): void;
   onKey(press: KeyPress): void;
+  chooseFiles: ChooseFiles;
   /** Shows a question over the window. Returns false when the person wants no more of them. */
   ask(question: PageQuestion, isRepeated: boolean): Promise<string | null | false>;
 }
@@ -154,7 +155,7 @@ export class Tab implements TabView {
       beforeTelling: (url, isLatest) => this.#readHistory(url, isLatest),
       prepareFrame: (session) => {
         this.#addRule(session);
-        guardFileDialog(session, () => this.page.focused);
+        guardFileDialog(session, options.chooseFiles, () => this.page.focused);
       },
     });
     this.page.on("committed", ({ mainFrame, sameDocument }) => {

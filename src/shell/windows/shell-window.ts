@@ -14,7 +14,7 @@ import type {
 import { type Frame, NO_TABS } from "../frame/frame.ts";
 import { Listeners } from "../listeners.ts";
 import type { ChannelTable } from "../pages/channels.ts";
-import { guardFileDialog } from "../pages/file-dialogs.ts";
+import { type ChooseFiles, guardFileDialog } from "../pages/file-dialogs.ts";
 import { ShellPage } from "../pages/shell-page.ts";
 import { Tab } from "../tabs/tab.ts";
 import { closingQuestion, questionOfPage } from "./questions.ts";
@@ -30,6 +30,7 @@ export interface WindowHost {
   /** Ends the browser and starts another one, which opens all windows again. */
   replaceBrowser(): void;
   workAreas(): Rect[];
+  chooseFiles: ChooseFiles;
   onKey(press: KeyPress): void;
   onFocus(window: ShellWindow): void;
   onClosed(window: ShellWindow): void;
@@ -84,8 +85,9 @@ export class Window implements ShellWindow {
       bridge: { channels: host.channels, script: options.bridge },
       onFocus: () => this.#settleFocus(),
       onKey: host.onKey,
-      // The page itself comes first, before it has its view.
-      prepareFrame: (session) => this.page.view && guardFileDialog(session),
+      // The page itself comes first, before it has its view. It is the workbench's own, so it may always ask.
+      prepareFrame: (session) =>
+        guardFileDialog(session, host.chooseFiles, this.page.view ? undefined : () => true),
     });
     if (options.visible !== false) this.show();
   }
@@ -206,6 +208,7 @@ export class Window implements ShellWindow {
       partition: partition.name,
       onFocus: () => this.#settleFocus(),
       onKey: this.#host.onKey,
+      chooseFiles: this.#host.chooseFiles,
       ask: (question, isRepeated) => {
         const drawn = questionOfPage(question, isRepeated, this.#host.portuguese());
         return this.#frame?.overlays.ask(drawn, this.#host.theme.dark) ?? Promise.resolve(null);
