@@ -5,6 +5,7 @@ import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { Field, Toggle } from "../../ui/forms/field.tsx";
 import { PageTop } from "../../ui/forms/page-top.tsx";
+import { subagentRole } from "../../words/subagent-roles.ts";
 import { EffortChoice, ModelChoiceMenu, type Offered } from "./model-choice.tsx";
 import { SubagentForm } from "./subagent-form.tsx";
 import { shortName, texts, toolText } from "./texts.ts";
@@ -37,7 +38,7 @@ export function SubagentPage({ agent, folder, offered, changed, duplicate, close
     });
   const save = (change: Partial<SubagentDefinition>) =>
     act(() => host.request("subagents/save", { ...identity, definition: { ...definition, ...change } }));
-  const { name, description, tools, maxTurns, timeoutSeconds, enabled, overridden } = agent;
+  const { name, tools, maxTurns, timeoutSeconds, enabled, overridden } = agent;
   return (
     <div class="subagents">
       <PageTop title={shortName(agent)} up={{ title: texts.title(), go: () => void close() }}>
@@ -52,7 +53,7 @@ export function SubagentPage({ agent, folder, offered, changed, duplicate, close
           />
         )}
       </PageTop>
-      <p class="dim lead">{description}</p>
+      <p class="dim lead">{subagentRole(agent)}</p>
       <Failure message={problem} />
       {isPreset && <ModelChoiceMenu definition={definition} models={offered.models} change={save} />}
       {isPreset && <EffortChoice definition={definition} models={offered.models} change={save} />}

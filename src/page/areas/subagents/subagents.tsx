@@ -15,6 +15,7 @@ import { TaskRow } from "../../ui/forms/task-row.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { Icon } from "../../ui/icons.tsx";
 import { folderName } from "../../words/folders.ts";
+import { subagentRole } from "../../words/subagent-roles.ts";
 import { SubagentForm } from "./subagent-form.tsx";
 import { SubagentPage } from "./subagent-page.tsx";
 import { shortName, texts } from "./texts.ts";
@@ -130,7 +131,8 @@ function Row({
   const { host } = useWorkbench();
   const { run, problem } = useAction();
   const label = useId();
-  const { id, name, description, color, enabled, effective, source } = agent;
+  const { id, name, color, enabled, effective, source } = agent;
+  const role = subagentRole(agent);
   const isOwn = source.scope === "personal" || source.scope === "preset";
   const turn = (isOn: boolean) =>
     run(async () => {
@@ -142,8 +144,8 @@ function Row({
       <li class={enabled && effective ? "" : "off"}>
         <Icon name="agent" class={`who-${color}`} />
         <b id={label}>{shortName(agent)}</b>
-        <span class="cut dim" title={description}>
-          {effective ? description : hiddenText(agent)}
+        <span class="cut dim" title={role}>
+          {effective ? role : hiddenText(agent)}
         </span>
         <span class="actions">
           {isOwn && effective && (

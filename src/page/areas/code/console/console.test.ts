@@ -72,7 +72,8 @@ test("a remote host that names files without end doesn't have them all sorted", 
 
 test("a subagent comes before a file only if its name begins with what was typed", async () => {
   const files = ["README.md", ".gitignore"].map((relative) => ({ relative }));
-  const resolved = ["pr-review", "release"].map((name) => ({ name, enabled: true, description: "" }));
+  const source = { scope: "preset" };
+  const resolved = ["pr-review", "release"].map((name) => ({ name, enabled: true, description: "", source }));
   const host = { request: async () => ({ files, discovery: { resolved } }) };
   const session = { folder: { peek: () => "/shop" } };
   const found = await suggestionsFor(host as never, session as never, {

@@ -5,6 +5,7 @@ import type { Host } from "../../../host/bridge.ts";
 import { shellCopy } from "../../../language.ts";
 import type { Session } from "../../../store/session/session.ts";
 import { folderName } from "../../../words/folders.ts";
+import { subagentRole } from "../../../words/subagent-roles.ts";
 import { agoText } from "../../../words/times.ts";
 import type { Suggestion, Trigger } from "./completion.ts";
 import { texts } from "./texts.ts";
@@ -57,10 +58,10 @@ async function agentSuggestions(host: Host, folder: string, query: string): Prom
   return discovery.resolved
     .filter(({ name, enabled }) => enabled && name.includes(query.toLowerCase().replace(/^agent:/, "")))
     .slice(0, 3)
-    .map(({ name, description }) => ({
-      insert: `@agent:${name}`,
-      label: name,
-      detail: description || texts.subagent(),
+    .map((agent) => ({
+      insert: `@agent:${agent.name}`,
+      label: agent.name,
+      detail: subagentRole(agent) || texts.subagent(),
     }));
 }
 
