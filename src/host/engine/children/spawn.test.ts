@@ -81,6 +81,19 @@ test("a subagent's child gets the model, tools and words of its policy, and its 
   expect(readFileSync(next.systemPromptFile ?? "", "utf8")).toBe("You review.");
 });
 
+test("a subagent is told in time that its answers run out", async () => {
+  host = new TestEngine({ parent });
+  const { child } = await host.start({ subagentChild: { ...policy, maxTurns: 6 } });
+  const answer = () => child.say("I read on.", { stopReason: "toolUse", ends: false });
+  answer();
+  expect(child.received.some(({ type }) => type === "steer")).toBe(false);
+  answer();
+  answer();
+  expect(child.received.filter(({ type }) => type === "steer")).toMatchObject([
+    { message: expect.stringContaining("3 answers left") },
+  ]);
+});
+
 test.each<[string, SubagentChildPolicy | undefined, boolean]>([
   ["a top-level child starts without them", undefined, true],
   ["a subagent's child does not start", policy, false],

@@ -1,6 +1,7 @@
 import { productName } from "../../../shared/brand/brand-record.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import { localPreviewUrlFromChunks } from "../../../shared/terminal-output/local-preview-url.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
 import {
   asArray,
   asNumber,
@@ -43,6 +44,9 @@ const ACTING_FRAMES = new Set([
   "extension_ui_request",
   "turn_start",
 ]);
+
+/** A subagent is told that it has this many answers left: one answer earlier, since it may hear it one later. */
+const LAST_ANSWERS = 3;
 
 /** Handles each frame that a session's child sends by itself. Never waits, so frames are handled in order. */
 export function handleFrame(engine: Engine, session: LiveSession, frame: HarnessEventFrame): void {
@@ -185,9 +189,9 @@ function messageEnded(engine: Engine, session: LiveSession, run: TurnRun, messag
   if (stopReason === "error") run.failure = modelCallFailed(str(message.errorMessage).trim());
   else if (stopReason === "stop" || stopReason === "length") run.failure = undefined;
   const maxTurns = session.subagentChild?.maxTurns;
-  if (maxTurns !== undefined && run.modelTurns >= maxTurns && stopReason !== "stop" && isLive(session, run)) {
-    stopAtTurnLimit(engine, session);
-  }
+  if (maxTurns === undefined || stopReason === "stop" || !isLive(session, run)) return;
+  if (run.modelTurns >= maxTurns) stopAtTurnLimit(engine, session);
+  else if (run.modelTurns === maxTurns - LAST_ANSWERS - 1) announceTurnLimit(session);
 }
 
 function toolCall(block: unknown): ToolCall[] {
@@ -275,6 +279,17 @@ function runEnded(engine: Engine, session: LiveSession, run: TurnRun): void {
   if (run.failure !== undefined) finishTurn(engine, session, "error", run.failure);
   else if (run.steering.length > 0) settleSteering(engine, session, run);
   else finishTurn(engine, session, "done");
+}
+
+/** A subagent can't know how many answers it has. Without this, one with much work would end without its result. */
+function announceTurnLimit({ child }: LiveSession): void {
+  const message = t(
+    `Você só tem mais ${LAST_ANSWERS} respostas. Na última, no máximo, dê o resultado completo na forma pedida e diga o que ficou por fazer.`,
+    `You only have ${LAST_ANSWERS} answers left. In the last one at the latest, give your whole result in the form that was asked for, and say what is left to do.`,
+  );
+  child
+    .request("steer", { message })
+    .catch((error) => log("subagents", "Could not announce the turn limit:", errorMessage(error)));
 }
 
 function stopAtTurnLimit(engine: Engine, session: LiveSession): void {
