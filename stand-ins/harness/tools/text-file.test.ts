@@ -46,3 +46,12 @@ test("files on a drive that can't flush are created and changed all the same", (
   writeTextFile(file, "two\n", readTextFile(file));
   expect(readFileSync(file, "utf8")).toBe("two\n");
 });
+
+test("what somebody else has written since the file was read is not written over", () => {
+  const file = join(temporaryFolder(), "chapter.md");
+  writeFileSync(file, "one\n");
+  const before = readTextFile(file);
+  writeFileSync(file, "two\n");
+  expect(() => writeTextFile(file, "one, changed\n", before)).toThrow("try again");
+  expect(readFileSync(file, "utf8")).toBe("two\n");
+});

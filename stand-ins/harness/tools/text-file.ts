@@ -60,6 +60,9 @@ export function asText(bytes: Buffer): TextFile {
 /** Writes `text` in the file's previous encoding, if it existed; returns the hash of the new content. */
 export function writeTextFile(file: string, text: string, before?: TextFile): string {
   const bytes = before ? encoded(before.mark + text, before) : Buffer.from(text);
+  // Agents of other sessions may work in the same folder, and the person may save.
+  if (before && !readFileSync(file).equals(before.bytes))
+    throw new Error("Somebody else changed the file at the same moment, so nothing was written: try again.");
   // The old content is written over without emptying the file first: while the disk fills up, another program could take
   // that room, and neither content would fit again.
   const descriptor = openSync(file, before ? "r+" : "w");
