@@ -735,6 +735,11 @@ test.each<[string, string, (request: StrictRequest) => boolean]>([
     ({ raw }) => raw.includes("image_url"),
   ],
   [
+    "openai-completions",
+    "At most 1 image(s) may be provided in one request.",
+    ({ raw }) => raw.split('"image_url":{').length > 2,
+  ],
+  [
     "anthropic-messages",
     "tools.8.custom.input_schema: JSON schema is invalid",
     (request) => sentTools(request).includes('"odd":'),

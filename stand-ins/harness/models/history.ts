@@ -11,7 +11,7 @@ import {
   textOf,
 } from "../conversation/records.ts";
 import type { Model } from "../start/config-files.ts";
-import { MAX_PICTURES, pictureWeight } from "./limits.ts";
+import { picturesFor, pictureWeight } from "./limits.ts";
 import { offeredName } from "./tool-schemas.ts";
 
 /** The ids that two of the protocols accept for calls. Servers of the third may use others. */
@@ -203,15 +203,17 @@ function answered({ content }: AssistantMessage): AssistantPart[] {
 }
 
 /** Corrects the type of a picture, or replaces it with a text if the model can't use it. */
-function pictureFilter(messages: readonly Message[], { input }: Model): (part: ResultPart) => ResultPart {
+function pictureFilter(messages: readonly Message[], model: Model): (part: ResultPart) => ResultPart {
+  const most = picturesFor(model);
   const results = messages.flatMap((message) => (message.role === "toolResult" ? message.content : []));
   const weights = results.map(pictureWeight).filter((weight) => weight > 0);
   let [old, total] = [0, 0];
   for (const weight of weights) {
     total += weight;
-    if (total <= MAX_PICTURES) continue;
-    // Remove half of the pictures at once, since after each removal the server must read everything after it again.
-    while (total > MAX_PICTURES / 2) total -= weights[old++] ?? total;
+    if (total <= most) continue;
+    // Remove half of the pictures at once, since after each removal the server must read everything after it again. The
+    // model has not yet seen the newest one.
+    while (total > most / 2 && old < weights.length - 1) total -= weights[old++] ?? total;
   }
   const words = (text: string) => ({ type: "text" as const, text });
   return (part) => {
@@ -225,7 +227,7 @@ function pictureFilter(messages: readonly Message[], { input }: Model): (part: R
       return words(`[A picture of ${width}×${height} pixels, which is too large: look at parts of it.]`);
     }
     if (part.data.length > MAX_PICTURE_CHARACTERS) return words("[A picture that is too large to be shown.]");
-    return input.includes("image") ? { ...part, mimeType } : words("[A picture, which you can't see.]");
+    return model.input.includes("image") ? { ...part, mimeType } : words("[A picture, which you can't see.]");
   };
 }
 

@@ -23,8 +23,8 @@ export function answerLimit(model: Model, fixed: number): number {
   return Math.min(model.maxTokens, Math.max(MIN_ANSWER, Math.floor(model.contextWindow - longest)));
 }
 
-/** Servers limit the number of pictures in a request. */
-export const MAX_PICTURES = 20;
+/** Servers limit the number of pictures in a request. Those with a lower limit say so when they refuse one. */
+export const picturesFor = ({ mostPictures = 20 }: Model) => mostPictures;
 /** A request may have about 32 MB, so a large picture counts as several. */
 const PICTURE_CHARACTERS = 1_300_000;
 

@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { errorText, failureIn } from "./event-stream.ts";
-import { answerLimitIn, contextSizeIn, exceedsMinute, isTooLong } from "./refusals.ts";
+import { answerLimitIn, contextSizeIn, exceedsMinute, isTooLong, picturesIn } from "./refusals.ts";
 
 test.each([
   ["400: max_tokens: 32000 > 8192, which is the maximum allowed number of output tokens", 8192],
@@ -43,6 +43,14 @@ test.each([
   ["Tool call id was call_1 but must be a-z, A-Z, 0-9, with a length of 9.", false],
   ["Invalid 'tools[8].function.description': string too long. Expected maximum length 1024", false],
 ])("%s", (refusal, expected) => expect(isTooLong(refusal)).toBe(expected));
+
+test.each([
+  ["400: At most 5 image(s) may be provided in one prompt.", 5],
+  ["400: Too many images provided. This model supports up to 5 images", 5],
+  ["400: Too many images in request: 14. Maximum allowed: 8", 8],
+  ["400: Too many images.", 10],
+  ["400: image exceeds 5 MB maximum: 6000000 bytes > 5242880 bytes", undefined],
+])("%s", (refusal, most) => expect(picturesIn(refusal, 20)).toBe(most));
 
 test("a conversation that is too long is no passing fault of the server", () => {
   const error = { message: "Context size has been exceeded.", type: "server_error", code: 500 };

@@ -1,5 +1,6 @@
 import type { Model } from "../start/config-files.ts";
 import type { Question } from "./ask-model.ts";
+import { picturesFor } from "./limits.ts";
 
 /**
  * Changes what a server names in its refusal, for all further requests to this model. Returns false if it names nothing
@@ -14,6 +15,11 @@ export function learnFrom(refusal: string, { model, tools }: Pick<Question, "mod
   }
   if (NO_PICTURES.test(refusal) && model.input.includes("image")) {
     model.input = model.input.filter((kind) => kind !== "image");
+    return true;
+  }
+  const pictures = picturesIn(refusal, picturesFor(model));
+  if (pictures) {
+    model.mostPictures = pictures;
     return true;
   }
   const size = contextSizeIn(refusal);
@@ -53,7 +59,18 @@ export function learnFrom(refusal: string, { model, tools }: Pick<Question, "mod
 const USUAL_DESCRIPTION = 1024;
 
 const NO_PICTURES =
-  /(?:that|not|n't) support image(?:s|_url| input)\b|image (?:input|content)s? (?:is|are) not supported|image_url.{0,9} is only supported|unknown variant .?image_url/i;
+  /at most 0 image|(?:that|not|n't) support image(?:s|_url| input)\b|image (?:input|content)s? (?:is|are) not supported|image_url.{0,9} is only supported|unknown variant .?image_url/i;
+
+/** Finds how many pictures a server takes, if it refuses a request for their number. Some don't tell it. */
+export function picturesIn(refusal: string, sent: number): number | undefined {
+  if (!TOO_MANY_PICTURES.test(refusal)) return undefined;
+  const numbers = (refusal.match(/(?<![\w.-])\d+(?![\w-])/g) ?? []).map(Number);
+  const told = numbers.filter((number) => number > 0 && number < sent).sort((a, b) => a - b)[0];
+  return told ?? (Math.floor(sent / 2) || undefined);
+}
+
+const TOO_MANY_PICTURES =
+  /too many images|(?:at most|up to|max\w*|more than) \d+ images?\b|number of images/i;
 
 /** Most servers say so when a conversation is longer than the model's context. */
 export const OUT_OF_ROOM = /context.(?:length|window|size|limit)/i;

@@ -22,6 +22,8 @@ export interface Model extends HistoryForm {
   thinks?: boolean;
   /** Whether the server expects an answer between the results of tools and the person's next message. */
   answersResults?: boolean;
+  /** How many pictures a request may have. */
+  mostPictures?: number;
   /** The optional parts of a request that the server doesn't accept. */
   leftOut: Set<string>;
   /** The tools that are offered without their schema. */

@@ -1,7 +1,7 @@
 import { truncate } from "../../../src/shared/text/output-caps.ts";
 import type { Conversation } from "../conversation/conversation.ts";
 import type { ResultPart, ToolResult } from "../conversation/records.ts";
-import { fullAt, MAX_PICTURES, pictureWeight } from "../models/limits.ts";
+import { fullAt, picturesFor, pictureWeight } from "../models/limits.ts";
 import type { Model } from "../start/config-files.ts";
 
 const BYTES_PER_TOKEN = 4;
@@ -21,14 +21,16 @@ export function fitting(result: ToolResult, { entries }: Conversation, model: Mo
     return message.role === "toolResult" ? message.content : [];
   });
   let room = (BYTES_PER_TOKEN * fullAt(model)) / 2 - sum(others.map(sizeOf));
-  let pictures = MAX_PICTURES / 2 - sum(others.map(pictureWeight));
+  let pictures = sum(others.map(pictureWeight));
   let isWhole = true;
   const content = result.content.map((part): ResultPart => {
     const size = sizeOf(part);
     const max = Math.max(room, MIN_CHARACTERS);
-    pictures -= pictureWeight(part);
+    const isFirstPicture = pictures === 0;
+    pictures += pictureWeight(part);
     room -= size;
-    if (part.type === "image" ? pictures >= 0 : size <= max) return part;
+    const fits = part.type === "image" ? isFirstPicture || pictures <= picturesFor(model) / 2 : size <= max;
+    if (fits) return part;
     isWhole = false;
     const kept =
       part.type === "text" ? truncate(part.text, Math.floor((part.text.length * max) / size)) : "[A picture]";
