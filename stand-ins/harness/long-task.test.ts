@@ -145,8 +145,9 @@ async function talk(
   answer: Parameters<typeof startStrictModel>[0],
   files: Record<string, string | Buffer> = {},
   contextWindow?: number,
+  charactersPerToken?: number,
 ) {
-  const model = await startStrictModel(answer, contextWindow);
+  const model = await startStrictModel(answer, contextWindow, charactersPerToken);
   const harness = await startHarness({
     ...{ baseUrl: model.baseUrl, api, approvalMode: "yolo" },
     ...(contextWindow ? { contextWindow } : {}),
@@ -603,6 +604,23 @@ test("a model with a small context is asked for no longer answer than fits", asy
     },
     { "a.txt": text },
     32_768,
+  );
+  expect(await say("Work.")).toMatchObject({ content: [{ text: "Done." }] });
+  expect(model.refused).toEqual([]);
+  expect(harness.frames.some(({ type }) => type === "auto_compaction_end")).toBe(true);
+});
+
+test("a conversation is shortened before its server refuses it, also when its texts have many tokens", async () => {
+  const { model, harness, say } = await talk(
+    "openai-completions",
+    ({ raw }, count) => {
+      if (raw.includes("will be shortened now")) return SUMMARY;
+      const args = { path: "a.txt", limit: 300 + ((count * 137) % 700) };
+      return count < 60 ? { calls: [{ id: "", name: "read", args }] } : { text: "Done." };
+    },
+    { "a.txt": `${"z".repeat(59)}\n`.repeat(1000) },
+    127_000,
+    3,
   );
   expect(await say("Work.")).toMatchObject({ content: [{ text: "Done." }] });
   expect(model.refused).toEqual([]);

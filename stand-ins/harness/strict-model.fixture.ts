@@ -43,6 +43,7 @@ const MAX_PICTURE_SIDE = 8000;
 export async function startStrictModel(
   answer: (request: StrictRequest, count: number) => Reply | Promise<Reply>,
   window = WINDOW,
+  charactersPerToken = 4,
 ) {
   const requests: StrictRequest[] = [];
   const refused: string[] = [];
@@ -55,8 +56,7 @@ export async function startStrictModel(
     const asked: StrictRequest = { dialect, body: JSON.parse(raw), raw, at };
     const faults = FAULTS[dialect](asked.body);
     if (/\\ud[89ab]../.test(raw)) faults.push("the JSON holds half a character");
-    // About four characters make a token.
-    const tokens = raw.length / 4;
+    const tokens = raw.length / charactersPerToken;
     const { max_tokens, max_completion_tokens, max_output_tokens } = asked.body;
     const longest = Number(max_tokens ?? max_completion_tokens ?? max_output_tokens);
     if (tokens + (window < WINDOW ? longest : 0) > window)

@@ -28,6 +28,8 @@ interface Compaction {
   spared: number;
 }
 
+/** A text may have this many times the estimated tokens, as code does. */
+const MOST_TOKENS = 1.35;
 const MAX_PAGE_CHARACTERS = 4 * 1024 * 1024;
 
 /** A conversation and its file. Messages are written to disk before they are announced. */
@@ -184,7 +186,7 @@ export class Conversation {
     if (message?.role !== "assistant" || last < at) return undefined;
     const { input, output, cacheRead, cacheWrite } = message.usage;
     const since = this.entries.slice(last + 1).map((entry) => entry.message);
-    return input + output + cacheRead + cacheWrite + estimatedTokens(since);
+    return input + output + cacheRead + cacheWrite + Math.ceil(MOST_TOKENS * estimatedTokens(since));
   }
 
   #take(record: JsonRecord): void {

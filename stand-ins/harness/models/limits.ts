@@ -6,8 +6,12 @@ const MIN_ANSWER = 1024;
 
 /** The number of tokens above which a conversation is shortened before the next request. */
 export function fullAt({ contextWindow, maxTokens }: Model): number {
-  return Math.min(0.85 * contextWindow, Math.max(contextWindow / 2, contextWindow - maxTokens));
+  const longest = Math.max(contextWindow / 2, contextWindow - maxTokens) - SPARE * contextWindow;
+  return Math.min(0.85 * contextWindow, longest);
 }
+
+/** The part of the context for what comes after a conversation that is just not full: the wish for a summary. */
+const SPARE = 1 / 32;
 
 /** The size of the messages in tokens below which shortening them doesn't help. */
 export function shortAt({ contextWindow }: Model): number {
@@ -19,7 +23,8 @@ export function shortAt({ contextWindow }: Model): number {
  * more. `fixed` is the estimated size of the instructions and tools, which shortening doesn't change.
  */
 export function answerLimit(model: Model, fixed: number): number {
-  const longest = Math.max(fullAt(model), 1.2 * (fixed + shortAt(model)));
+  const full = fullAt(model) + SPARE * model.contextWindow;
+  const longest = Math.max(full, 1.2 * (fixed + shortAt(model)));
   return Math.min(model.maxTokens, Math.max(MIN_ANSWER, Math.floor(model.contextWindow - longest)));
 }
 
