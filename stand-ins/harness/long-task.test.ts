@@ -269,6 +269,18 @@ test.each<[string, StrictAnswer]>([
   expect(model.requests.at(-1)?.raw).toMatch(/was shortened.*4711/);
 });
 
+test("a summary keeps the plan that the person sees, also if the model doesn't note it down", async () => {
+  const items = [{ text: "Close the shop", status: "done" }, { text: "Move table 4711" }];
+  const { model, harness, say } = await talk("openai-completions", ({ raw }, count) => {
+    if (raw.includes("will be shortened now")) return SUMMARY;
+    return count === 0 ? { calls: [{ id: "0", name: "todo", args: { items } }] } : { text: "Done." };
+  });
+  await say("Work.");
+  await harness.request("compact");
+  await say("Go on.");
+  expect(model.requests.at(-1)?.raw).toContain("- [ ] Move table 4711");
+});
+
 test("a summary keeps what the person wrote, however long the goal is that comes with each request", async () => {
   const { model, harness, say } = await talk("openai-completions", ({ raw }) =>
     raw.includes("will be shortened now") ? SUMMARY : { text: "Done." },

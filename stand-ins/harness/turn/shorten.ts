@@ -103,12 +103,24 @@ export async function shorten(session: Session, signal: AbortSignal, refusal?: s
   const reason = refusal
     ? `\n\nThe last request was refused, so don't repeat your last calls as they were: ${refusal}`
     : "";
+  const plan = truncate(openPlanIn(read), Math.ceil(session.model.contextWindow / 16));
+  const steps = plan ? `\n\nYour last plan:\n\n${plan}` : "";
   conversation.compact(
-    `This conversation was shortened. What the person wrote, in order:\n\n${requests.join("\n\n")}\n\nWhat you noted down about the work so far:\n\n${summary}${reason}\n\nIf nothing follows, go on with what is still to be done.`,
+    `This conversation was shortened. What the person wrote, in order:\n\n${requests.join("\n\n")}\n\nWhat you noted down about the work so far:\n\n${summary}${steps}${reason}\n\nIf nothing follows, go on with what is still to be done.`,
     from,
     spared,
   );
   return tokensBefore;
+}
+
+/** The last plan, which the person sees beside the conversation, unless all of it is done. */
+function openPlanIn(messages: readonly Message[]): string {
+  const plans = messages.flatMap((message) => {
+    const isPlan = message.role === "toolResult" && message.toolName === "todo" && !message.isError;
+    return isPlan ? [textOf(message.content)] : [];
+  });
+  const last = plans.at(-1) ?? "";
+  return last.includes("- [ ]") ? last : "";
 }
 
 /**
