@@ -41,10 +41,11 @@ const PROTOCOLS = {
 };
 
 /**
- * The pauses before a refused request is repeated to a busy server: about four minutes in total. A server may ask for
- * longer ones, and for a shorter one only the first time, since others may come first again.
+ * The pauses before a refused request is repeated to a busy server: about twenty minutes in total, as long as many
+ * disturbances take, since nobody may be there to go on with the work. A server may ask for longer ones, and for a
+ * shorter one only the first time, since others may come first again.
  */
-const PAUSES = [0, 2, 4, 8, 15, 30, 60, 60, 60].map((seconds) => seconds * 1000);
+const PAUSES = [0, 2, 4, 8, 15, 30, ...Array<number>(19).fill(60)].map((seconds) => seconds * 1000);
 const FIRST_PAUSE_MS = 1000;
 /** If a server asks for a longer wait, the request fails at once. */
 const MAX_PAUSE_MS = 10 * 60_000;

@@ -30,9 +30,12 @@ export class ModelFailure extends Error {
   }
 }
 
+/** A server that hangs may keep its connection open for ever. The longest thoughts and conversations take less. */
+const MAX_SILENCE_MS = 60 * 60_000;
+
 /**
- * Posts `body` and yields the JSON of each event as it arrives. There is no time limit, since models may think for
- * long.
+ * Posts `body` and yields the JSON of each event as it arrives. Only silence has a time limit, since models may think
+ * for long.
  */
 export async function* postForEvents(
   url: string,
@@ -53,6 +56,9 @@ export async function* postForEvents(
         "content-length": bytes.length,
       },
       signal,
+    });
+    exchange.setTimeout(MAX_SILENCE_MS, () => {
+      exchange.destroy(Object.assign(new Error("silence"), { code: "ETIMEDOUT" }));
     });
     let isAnswered = false;
     exchange.on("response", (answer) => {
