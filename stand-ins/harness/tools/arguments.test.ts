@@ -4,13 +4,26 @@ import { parseBrowserAction } from "../../../src/host/tools/browser-action.ts";
 import { executeSubagentTool, subagentHostTools } from "../../../src/host/tools/delegation/subagents.ts";
 import { ASK_USER_QUESTION_HOST_TOOL, questionFromTool } from "../../../src/host/tools/question.ts";
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
+import { planFromTodoOutput } from "../../../src/shared/todo-plan/todo-plan.ts";
+import { textOf } from "../conversation/records.ts";
 import { argumentFault } from "./arguments.ts";
 import { NATIVE_TOOLS } from "./native-tools.ts";
+import { writePlan } from "./todo.ts";
 
 test("a time limit in milliseconds is refused, since the command could block the agent for hours", () => {
   const { parameters = {} } = NATIVE_TOOLS.find(({ name }) => name === "bash") ?? {};
   expect(argumentFault(parameters, { command: "npm test", timeout: 120_000 })).toMatch(/seconds/i);
   expect(argumentFault(parameters, { command: "npm test", timeout: 3600 })).toBeUndefined();
+});
+
+test("a plan that the person wouldn't see, since it is too long, is refused", () => {
+  const { parameters = {} } = NATIVE_TOOLS.find(({ name }) => name === "todo") ?? {};
+  const plan = (length: number) => ({
+    items: Array.from({ length }, (_, index) => ({ text: `Step ${index}` })),
+  });
+  const fits = (length: number) => argumentFault(parameters, plan(length)) === undefined;
+  const isShown = (length: number) => planFromTodoOutput(textOf(writePlan(plan(length)).content)) !== null;
+  expect([20, 21].map(fits)).toEqual([20, 21].map(isShown));
 });
 
 test("lists and truth values that a model writes as texts are understood", () => {

@@ -121,6 +121,8 @@ export const NATIVE_TOOLS: readonly NativeTool[] = [
       {
         items: {
           type: "array",
+          // The workbench shows no longer plan.
+          maxItems: 20,
           // Many models give no status to what is still to be done, or number the steps.
           items: {
             type: "object",
