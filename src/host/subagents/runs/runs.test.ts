@@ -172,7 +172,7 @@ test("a message reaches the child in its turn", async () => {
   expect(subagents.children[0]?.steered).toEqual(["a", "b"]);
 });
 
-test("a child that works for too long is ended; while it waits for the person its clock stands", async () => {
+test("a child that works for too long is told so and then ended; while it waits for the person its clock stands", async () => {
   const turn = await subagents.turn({ definitions: [role("reader", ["read"], { timeoutSeconds: 10 })] });
   vi.useFakeTimers();
   try {
@@ -184,8 +184,10 @@ test("a child that works for too long is ended; while it waits for the person it
     vi.advanceTimersByTime(3_600_000);
     expect(status()).toBe("needs-input");
     child.tell({ type: "question-resolved", requestID: "q", answers: [["a"]] });
+    expect(child.steered).toEqual([]);
     vi.advanceTimersByTime(3000);
     expect(status()).toBe("running");
+    expect(child.steered).toMatchObject([expect.stringContaining("Give your whole result now")]);
     vi.advanceTimersByTime(1000);
     expect(await running).toMatchObject({
       status: "failed",

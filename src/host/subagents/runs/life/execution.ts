@@ -2,6 +2,7 @@ import { t } from "../../../../shared/language/ui-language.ts";
 import { assertSubagentModelChoice } from "../../../../shared/models/model-catalogue.ts";
 import { isSubagentRunTerminal } from "../../../../shared/prompts/subagent-names.ts";
 import { errorMessage } from "../../../../shared/text/error-message.ts";
+import { log } from "../../../diagnostics/log.ts";
 import type { AgentSink, AgentStartOptions, SubagentChildPolicy } from "../../../runners/session-runner.ts";
 import type { LiveSubagentRun, ManagerState, SubagentRunner } from "../manager-state.ts";
 import { assertPluginCurrent, canDeliver } from "../parent-turns.ts";
@@ -9,6 +10,9 @@ import { receiveEvent } from "./child-events.ts";
 import { changeRun, endChild, finishRun } from "./run-end.ts";
 import { checkOwnership } from "./stopping.ts";
 import { WorkTime } from "./work-time.ts";
+
+/** This long before its time is over, a child is told to give its result. */
+const LAST_SECONDS = 120;
 
 /** Runs a child from start to end. Never rejects: a failure ends the run. */
 export async function executeRun(manager: ManagerState, live: LiveSubagentRun): Promise<void> {
@@ -71,7 +75,11 @@ async function runChild(manager: ManagerState, live: LiveSubagentRun): Promise<v
   const harness = manager.options.createChild(childSink(manager, live));
   live.harness = harness;
   const { timeoutSeconds } = live.run.definition;
-  live.time = new WorkTime(timeoutSeconds * 1000, () => failRun(manager, live, timeExceeded(timeoutSeconds)));
+  const lastSeconds = Math.min(LAST_SECONDS, timeoutSeconds / 4);
+  live.time = new WorkTime((timeoutSeconds - lastSeconds) * 1000, () => {
+    announceTimeLimit(live, Math.round(lastSeconds));
+    live.time = new WorkTime(lastSeconds * 1000, () => failRun(manager, live, timeExceeded(timeoutSeconds)));
+  });
   startChild(manager, live, harness).catch((error) =>
     finishRun(manager, live, "failed", errorMessage(error)),
   );
@@ -154,6 +162,21 @@ function adoptConversation(manager: ManagerState, live: LiveSubagentRun, session
 function failRun(manager: ManagerState, live: LiveSubagentRun, message: string): void {
   finishRun(manager, live, "failed", message);
   void endChild(manager, live);
+}
+
+/** Without this, a child with much work would end without its result. */
+function announceTimeLimit(live: LiveSubagentRun, seconds: number): void {
+  const { harness, run } = live;
+  if (run.childSessionId === undefined) return;
+  const message = t(
+    `Restam ${seconds} segundos para este trabalho. Dê agora o resultado completo na forma pedida e diga o que ficou por fazer.`,
+    `Only ${seconds} seconds are left for this work. Give your whole result now, in the form that was asked for, and say what is left to do.`,
+  );
+  harness
+    ?.steerChild?.(run.childSessionId, message, childPolicy(live))
+    .catch((error) =>
+      log("subagents", `Could not announce the time limit of run ${run.id}:`, errorMessage(error)),
+    );
 }
 
 const timeExceeded = (seconds: number) =>
