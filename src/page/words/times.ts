@@ -11,9 +11,9 @@ export function elapsedText(ms: number): string {
   return `${Math.floor(minutes / 60)}:${String(minutes % 60).padStart(2, "0")}:${rest}`;
 }
 
-/** "8 s", "1 min 12 s", "2 h 5 min": how long something took. */
+/** "8 s", "1 min 12 s", "2 h 5 min": how long something took, in whole seconds as beside the sessions. */
 export function spanText(ms: number): string {
-  const seconds = Math.max(1, Math.round(ms / 1000));
+  const seconds = Math.max(1, Math.floor(ms / 1000));
   if (seconds < 60) return `${seconds} s`;
   const minutes = Math.floor(seconds / 60);
   if (minutes < 60) return seconds % 60 === 0 ? `${minutes} min` : `${minutes} min ${seconds % 60} s`;
