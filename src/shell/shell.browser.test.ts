@@ -867,6 +867,13 @@ describe.skipIf(!browser)("the shell over a browser", () => {
     expect([events, window.page === same, window.bounds.width]).toEqual([["hide", "show"], true, 700]);
   });
 
+  it("comes back when what is around its page crashes", async () => {
+    const before = usable.mock.calls.length;
+    const { engine, targetId } = (window as unknown as { frame: Frame }).frame;
+    (await engine.connection.attach(targetId)).tell("Page.crash");
+    await soon(() => expect(usable).toHaveBeenCalledTimes(before + 1));
+  });
+
   it("comes back when the browser goes away, and ends when its window closes", async () => {
     const before = usable.mock.calls.length;
     const gone = vi.fn();

@@ -161,6 +161,7 @@ it.each([
         if (event === "Runtime.bindingCalled") hear = listener;
       },
       tell: () => {},
+      onEnd: () => {},
       send: async () => ({ result: { value: true } }),
     };
     return {

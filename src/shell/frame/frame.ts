@@ -5,6 +5,7 @@ import { type Engine, NoFramePages, type WindowTarget } from "../engine/engine.t
 import { Listeners } from "../listeners.ts";
 import { addScript } from "../pages/channels.ts";
 import { limitContextMenu } from "../pages/context-menu.ts";
+import { watchResponse } from "../pages/heartbeat.ts";
 import { guardKeys, returnKeys } from "../pages/keys.ts";
 import type { StrayPress, View } from "../pages/shell-page.ts";
 import { PATIENCE, within } from "../waiting.ts";
@@ -29,6 +30,8 @@ interface FrameEvents {
   dark: boolean;
   workAreas: Rect[];
   notification: number;
+  /** The frame page hangs or has crashed, and with it the window. */
+  fails: undefined;
   gone: undefined;
 }
 
@@ -36,6 +39,9 @@ type FrameView = View & { id: string };
 
 /** Without a frame page, its script runs in an isolated world of the page itself, hidden from the page's scripts. */
 const PLAIN_WORLD = "frame";
+
+/** Who ends the browser ends this page too, maybe a moment before. */
+const CRASHES_ALONE_AFTER = 500;
 
 /** The host's side of a window's frame page. */
 export class Frame {
@@ -111,7 +117,13 @@ export class Frame {
       frame.close();
       throw error;
     });
-    if (!plain && !(await frame.call("holdsViews"))) throw new NoFramePages();
+    if (!plain) {
+      if (!(await frame.call("holdsViews"))) throw new NoFramePages();
+      const fail = () => events.tell("fails", undefined);
+      session.onEnd(watchResponse(session, (event) => event === "unresponsive" && fail(), PATIENCE));
+      session.on("Inspector.targetCrashed", () => setTimeout(fail, CRASHES_ALONE_AFTER));
+      session.tell("Inspector.enable");
+    }
     engine.targets.onGone(frame.targetId, () => events.tell("gone", undefined));
     return frame;
   }

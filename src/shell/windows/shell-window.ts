@@ -343,6 +343,11 @@ export class Window implements ShellWindow {
     frame.on("asksToClose", async () => {
       if ((await this.#unsavedSites()).length === 0) frame.letClose();
     });
+    frame.on("fails", () => {
+      if (!current()) return;
+      console.error("[shell] a window has failed and is opened again");
+      this.#host.replaceBrowser();
+    });
     frame.on("gone", () => {
       if (!current()) return;
       // When the user closes a panel, it is only hidden.
