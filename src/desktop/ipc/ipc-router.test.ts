@@ -47,6 +47,9 @@ test("a request reaches the host with its page, and a failure comes back in word
   expect(host.handle).toHaveBeenCalledWith("git/info", { cwd: "/shop" }, page);
   host.handle.mockRejectedValue(new Error("no repository"));
   expect(await ask("git/info")).toEqual({ id: 2, ok: false, error: "no repository" });
+  // As a remote host may say it.
+  host.handle.mockRejectedValue(new Error("กขค".repeat(1_000_000)));
+  expect((await ask("git/info")) as { error: string }).toHaveProperty("error.length", 70_000);
 });
 
 test("app views are for the page itself, and the host learns when its document is gone", async () => {

@@ -1,4 +1,11 @@
 import { t } from "../language/ui-language.ts";
+import { cutText } from "./cut-text.ts";
+
+/** What git's hooks say when they refuse a commit fits in. */
+const LONGEST = 70_000;
+
+/** The window shows an error as a whole, and a server can say anything in one: drawing it could take minutes. */
+export const drawableError = (message: string) => cutText(message, LONGEST);
 
 /** The message of a caught value, or a general one when it has none. */
 export function errorMessage(error: unknown): string {

@@ -2,7 +2,7 @@ import { productName } from "../../../shared/brand/brand-record.ts";
 import type { McpToolInfo } from "../../../shared/connectors/connector-records.ts";
 import { entryTransport, type McpServerEntry } from "../../../shared/connectors/server-entry.ts";
 import { t } from "../../../shared/language/ui-language.ts";
-import { errorMessage } from "../../../shared/text/error-message.ts";
+import { drawableError, errorMessage } from "../../../shared/text/error-message.ts";
 import { asArray, asRecord, asString, type JsonRecord } from "../../../shared/text/json-values.ts";
 import type { Environment } from "../../harness/child/command/environment.ts";
 import { timeLimit } from "../../waiting/time-limit.ts";
@@ -117,7 +117,7 @@ async function ask(
   const { error, result } = await connection.request(id, method, params);
   if (!error) return asRecord(result);
   if (method === "tools/list" && error.code === METHOD_NOT_FOUND) return null;
-  const reason = asString(error.message) ?? t("erro desconhecido", "unknown error");
+  const reason = drawableError(asString(error.message) ?? t("erro desconhecido", "unknown error"));
   throw new ProbeFailure(
     t(`O servidor recusou ${method}: ${reason}`, `The server refused ${method}: ${reason}`),
   );

@@ -4,6 +4,7 @@ import { type ComponentChild, Fragment } from "preact";
 import { useId, useRef, useState } from "preact/hooks";
 import { isAboutConnectors } from "../../../../shared/connectors/missing-connectors.ts";
 import { isCustomModel } from "../../../../shared/models/harness-provider.ts";
+import { drawableError } from "../../../../shared/text/error-message.ts";
 import { SignInButton } from "../../../pieces/sign-in-button.tsx";
 import { isSignedIn } from "../../../store/account/settings.ts";
 import { runOf } from "../../../store/session/delegated-run.ts";
@@ -262,7 +263,7 @@ function NoteLine({ session, turn, item: { note } }: { session: Session; turn: T
     case "compaction-failed":
       return (
         <p class="problem">
-          {texts.compactionFailed()} {note.message}
+          {texts.compactionFailed()} {drawableError(note.message)}
         </p>
       );
     case "failed":
@@ -273,7 +274,7 @@ function NoteLine({ session, turn, item: { note } }: { session: Session; turn: T
         <div class="problem" role="alert">
           <Mark state="failed" />
           <p>
-            {note.type === "failed" && <strong>{texts.runFailed()}</strong>} {note.message}
+            {note.type === "failed" && <strong>{texts.runFailed()}</strong>} {drawableError(note.message)}
           </p>
           {remedy === "sign-in" && <SignInButton />}
           {remedy && remedy !== "sign-in" && (

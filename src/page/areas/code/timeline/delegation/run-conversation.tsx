@@ -2,7 +2,7 @@ import { useSignal } from "@preact/signals";
 import { useEffect, useRef } from "preact/hooks";
 import { isSubagentRunTerminal } from "../../../../../shared/prompts/subagent-names.ts";
 import type { SubagentRun } from "../../../../../shared/subagents/subagent-run.ts";
-import { errorMessage } from "../../../../../shared/text/error-message.ts";
+import { drawableError, errorMessage } from "../../../../../shared/text/error-message.ts";
 import { settledEntries } from "../../../../../shared/timeline/known-entries.ts";
 import type { TimelineItem } from "../../../../../shared/timeline/timeline-item.ts";
 import { joinHistory } from "../../../../store/session/join-history.ts";
@@ -26,7 +26,7 @@ export function RunConversation({ session, run }: { session: Session; run: Subag
         <Blocks key={index} session={session} turn={turn} />
       ))}
       {problem ? <p class="removed">{problem}</p> : <Silence turns={turns} run={run} />}
-      {run.error && <p class="removed">{run.error}</p>}
+      {run.error && <p class="removed">{drawableError(run.error)}</p>}
       {!isOver && <Stop session={session} run={run} />}
     </div>
   );
