@@ -1,9 +1,10 @@
-import { existsSync, lstatSync, readdirSync, renameSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, renameSync, writeFileSync } from "node:fs";
 import { mkdtemp, readdir, rm, stat, unlink, utimes, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
 import { basename, join, resolve } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { readSmallFile } from "../../files/bounded-read.ts";
+import { entryAt } from "../../files/entry-at.ts";
 import { isDirectory } from "../../files/is-directory.ts";
 import { isRunning } from "../../state/running-process.ts";
 
@@ -70,7 +71,7 @@ export const hearStop = (folder: string, stop: () => void) =>
 
 /** Identifies a file independent of its name; null when there is none. */
 export function fileIdentity(path: string): string | null {
-  const status = lstatSync(path, { throwIfNoEntry: false });
+  const status = entryAt(path);
   return status?.isFile() ? `${status.dev}:${status.ino}` : null;
 }
 
@@ -111,13 +112,16 @@ export async function settleLeftovers(gitDir: string): Promise<void> {
 export async function releaseBranch(gitDir: string, since: number): Promise<void> {
   const branch = /^ref: (refs\/heads\/(?!.*\.\.).+)$/.exec(textOf(join(gitDir, "HEAD")) ?? "")?.[1];
   const common = resolve(gitDir, textOf(join(gitDir, "commondir")) ?? ".");
-  await releaseLocks([join(gitDir, "HEAD.lock"), ...(branch ? [join(common, `${branch}.lock`)] : [])], since);
+  // Some repositories keep all branches in tables.
+  const tables = [gitDir, common].map((folder) => join(folder, "reftable/tables.list.lock"));
+  const ofBranch = branch ? [join(common, `${branch}.lock`)] : [];
+  await releaseLocks([...new Set([join(gitDir, "HEAD.lock"), ...tables, ...ofBranch])], since);
 }
 
 /** Removes those locks that were made after `since` and stay: a running git only holds them for an instant. */
 export async function releaseLocks(locks: readonly string[], since: number): Promise<void> {
   const held = locks.flatMap((lock) => {
-    const status = lstatSync(lock, { throwIfNoEntry: false });
+    const status = entryAt(lock);
     return status && status.mtimeMs >= since ? { lock, identity: fileIdentity(lock) } : [];
   });
   if (held.length === 0) return;

@@ -24,7 +24,7 @@ import { commitAll, git, temporaryRepository, writeFiles } from "../git.fixture.
 import { repoFileAt } from "../review-queries.ts";
 import { commitSelected, previewCommitSelection, readCommitScope } from "./commit.ts";
 import { commitRequests } from "./commit-requests.ts";
-import { fileIdentity } from "./leftovers.ts";
+import { fileIdentity, settleLeftovers } from "./leftovers.ts";
 import { Worktrees } from "./worktrees.ts";
 
 setLanguage("en");
@@ -618,6 +618,16 @@ test("what a killed host left is settled before anybody looks at the changes", a
   writeFileSync(join(folder, "lock"), fileIdentity(lock) ?? "");
   await worktrees.settle([temporaryFolder(), root]);
   expectClean(root);
+});
+
+test("what a killed host left is settled also where branches are no files", async () => {
+  const gitDir = temporaryFolder();
+  mkdirSync(join(gitDir, `commit-selection-${spawnSync("true").pid}-x`));
+  const kept = { HEAD: "ref: refs/heads/.invalid\n", "refs/heads": "", "reftable/tables.list": "" };
+  writeFiles(gitDir, { ...kept, "reftable/tables.list.lock": "" });
+  await settleLeftovers(gitDir);
+  expect(readdirSync(gitDir).sort()).toEqual(["HEAD", "refs", "reftable"]);
+  expect(readdirSync(join(gitDir, "reftable"))).toEqual(["tables.list"]);
 });
 
 test("a commit is published only when nothing is wrong with it", async () => {
