@@ -1,12 +1,14 @@
 import { join } from "node:path";
 import { readBoundedFile } from "../../files/bounded-read.ts";
 import { changedBetween, type Pair } from "../../git/checkpoints/compare-snapshots.ts";
+import { runGit } from "../../git/command/run-git.ts";
 import { repositoryFolders } from "../../git/repository.ts";
 import type { TurnWork } from "../state/turns/turn-work.ts";
 
 const MAX_LOG_BYTES = 16 * 1024 * 1024;
 /** At the log's end, for a thousand commits or more. */
 const READ_BYTES = 256 * 1024;
+const MAX_TOLD = 1000;
 /** Git's log has whole seconds. */
 const SECOND = 1000;
 /** How git notes a merge that had to be ended by hand. */
@@ -69,9 +71,22 @@ async function movesOfHead(root: string): Promise<Move[]> {
     const log = readBoundedFile(join(gitDir, "logs/HEAD"), ({ size }) => size <= MAX_LOG_BYTES);
     text = String(log?.subarray(-READ_BYTES) ?? "");
   } catch {
-    // Some repositories keep no log.
+    // Some repositories keep no log, and others have it in tables that only git can read.
+    return movesToldByGit(root);
   }
   return [...text.matchAll(/^([0-9a-f]{40,64}) ([0-9a-f]{40,64}) .*> (\d+) [+-]\d+\t(.*)$/gm)].map(
     ([, from = "", to = "", seconds, what = ""]) => ({ from, to, time: Number(seconds) * SECOND, what }),
   );
+}
+
+async function movesToldByGit(root: string): Promise<Move[]> {
+  const asked = ["log", "--walk-reflogs", "--no-show-signature", "--date=unix", "--format=%H %gd %gs"];
+  const { stdout } = await runGit([...asked, `--max-count=${MAX_TOLD}`, "HEAD"], root);
+  const told = [...stdout.matchAll(/^([0-9a-f]{40,64}) HEAD@\{(\d+)\} (.*)$/gm)];
+  return told
+    .map(([, to = "", seconds, what = ""], place) => ({
+      ...{ from: told[place + 1]?.[1] ?? to, to },
+      ...{ time: Number(seconds) * SECOND, what },
+    }))
+    .reverse();
 }
