@@ -1,7 +1,15 @@
 import { expect, test } from "vitest";
-import { type PackedPart, packParts, sheetParts } from "../desktop/documents/office-file.fixture.ts";
+import {
+  chartParts,
+  type PackedPart,
+  packParts,
+  sheetParts,
+} from "../desktop/documents/office-file.fixture.ts";
+import { cellRanges } from "./tables/cell-ranges.ts";
 import { cellText } from "./tables/cell-text.ts";
 import { parseCsv } from "./tables/csv.ts";
+import type { Chart } from "./tables/drawings.ts";
+import { drawingReader } from "./tables/read-drawings.ts";
 import { readWorkbook } from "./tables/read-workbook.ts";
 
 test.each<[text: string, rows: string[][]]>([
@@ -69,11 +77,85 @@ test.each<[name: string, change: (part: string, xml: string) => string]>([
   expect(sheets[0]?.rows[0]).toEqual(["a & b", "1.5"]);
 });
 
-test("a workbook tells of its charts, which are not shown", async () => {
-  const read = async (parts: PackedPart[]) =>
-    readWorkbook(new Uint8Array(packParts(parts)).buffer, "en").then(({ hasPictures }) => hasPictures);
-  const parts = sheetParts([["a", 1]]);
-  // Some programs write a place for pictures into every sheet.
-  expect(await read([...parts, { name: "xl/drawings/drawing1.xml", data: "<wsDr/>" }])).toBe(false);
-  expect(await read([...parts, { name: "xl/charts/chart1.xml", data: "<chartSpace/>" }])).toBe(true);
+async function drawingsOf(parts: readonly PackedPart[]) {
+  const bytes = new Uint8Array(packParts(parts)).buffer;
+  const { sheets, names, ...book } = await readWorkbook(bytes, "pt-BR");
+  const read = drawingReader(bytes, { ...book, cells: cellRanges(sheets, names), locale: "pt-BR" });
+  const [sheet] = sheets;
+  if (!sheet) throw new Error("There is no sheet.");
+  return read(sheet);
+}
+
+const stored = '<c:numCache><c:ptCount val="2"/><c:pt idx="1"><c:v>9</c:v></c:pt></c:numCache>';
+const bars = (cache: string) =>
+  `<c:barChart><c:ser><c:tx><c:strRef><c:f>Março!B1</c:f></c:strRef></c:tx><c:cat><c:numRef><c:f>'Março'!$A$2:$A$3</c:f></c:numRef></c:cat><c:val><c:numRef><c:f>Março!$B$2:$B$3</c:f>${cache}</c:numRef></c:val></c:ser></c:barChart>`;
+
+test.each<[what: string, cache: string, flag: string, values: (number | null)[]]>([
+  ["stored with it", stored, "", [null, 9]],
+  ["in the cells, if none are stored", "", "", [1.5, 4]],
+  ["in the cells, if its program computed nothing", stored, '<calcPr fullCalcOnLoad="1"/>', [1.5, 4]],
+])("a chart shows the values %s", async (_, cache, flag, values) => {
+  const parts = chartParts(
+    [
+      ["Loja", "Total"],
+      ["Centro", 1.5],
+      ["Praia", 4],
+    ],
+    bars(cache),
+  ).map(({ name, data }) => ({
+    name,
+    data: String(data).replace("</sheets>", `$&${flag}`),
+  }));
+  const { drawings, missing } = await drawingsOf(parts);
+  expect(missing).toEqual([]);
+  expect(drawings).toMatchObject([
+    {
+      ...{ row: 1, column: 3, width: 480, height: 288 },
+      content: { title: "Total", categories: ["Centro", "Praia"], series: [{ name: "Total", values }] },
+    },
+  ]);
+});
+
+test("a picture is shown where the sheet has it, however far it says that it reaches", async () => {
+  const parts = chartParts([["a"]], "").map(({ name, data }) => ({
+    name,
+    data: String(data)
+      .replace(/<graphicFrame>.*<\/graphicFrame>/, '<pic><blip r:embed="rId1"/></pic>')
+      .replace("<colOff>0<", "<colOff>1e99<")
+      .replace(/cy="\d+"/, 'cy="1e99"'),
+  }));
+  const { drawings } = await drawingsOf(parts);
+  expect(drawings).toMatchObject([{ row: 1, column: 3, content: expect.any(Blob) }]);
+  for (const { rows, columns, height } of drawings)
+    expect(Math.max(rows, columns, height)).toBeLessThan(5000);
+});
+
+test("a long series keeps what stands out", async () => {
+  const rows = Array.from({ length: 5000 }, (_, at) => ["", at === 3210 ? 99 : at % 2]);
+  const plot =
+    "<c:lineChart><c:ser><c:val><c:numRef><c:f>Março!$B$1:$B$1048576</c:f></c:numRef></c:val></c:ser></c:lineChart>";
+  const { drawings } = await drawingsOf(chartParts(rows, plot));
+  const [values = []] = drawings.map(({ content }) => (content as Chart).series[0]?.values);
+  expect(values.length).toBeLessThanOrEqual(1000);
+  expect(values).toContain(99);
+});
+
+test.each<[what: string, plot: string]>([
+  ["of an unknown kind", "<c:surfaceChart><c:ser/></c:surfaceChart>"],
+  ["without values", "<c:barChart/>"],
+  [
+    "with more points than there is time for",
+    `<c:lineChart>${"<c:ser><c:val><c:numRef><c:f>Março!$A$1:$XFD$2</c:f></c:numRef></c:val></c:ser>".repeat(64)}</c:lineChart>`,
+  ],
+])("a chart %s is told as missing", async (_, plot) => {
+  const { drawings, missing } = await drawingsOf(
+    chartParts(
+      [
+        ["a", 1],
+        ["b", 2],
+      ],
+      plot,
+    ),
+  );
+  expect({ drawings, missing }).toEqual({ drawings: [], missing: ["chart"] });
 });

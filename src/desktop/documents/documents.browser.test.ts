@@ -4,7 +4,11 @@ import { join } from "node:path";
 import type { FrameLocator } from "playwright-core";
 import { afterAll, beforeAll, expect, test } from "vitest";
 import { RunningWorkbench } from "../testing/running-workbench.ts";
-import { packParts, pdfFile, sheetParts, slideParts, wordParts } from "./office-file.fixture.ts";
+import { chartParts, packParts, pdfFile, slideParts, wordParts } from "./office-file.fixture.ts";
+
+interface Pixels {
+  getImageData(...area: number[]): { data: Uint8ClampedArray };
+}
 
 let workbench: RunningWorkbench;
 beforeAll(async () => {
@@ -72,10 +76,19 @@ test("a document of each kind is drawn, and follows its file", async () => {
     ["Prazo", "=DATE(2026,1,2)"],
     ["Tabela", "=SUM(Vendas[Total])"],
   ];
-  const sheet = await open("vendas.xlsx", packParts(sheetParts(rows)));
+  const series =
+    "<c:ser><c:tx><c:v>Vendas</c:v></c:tx><c:val><c:numRef><c:f>Março!$B$2:$B$3</c:f></c:numRef></c:val></c:ser>";
+  const sheet = await open("vendas.xlsx", packParts(chartParts(rows, `<c:barChart>${series}</c:barChart>`)));
   await sheet.getByRole("cell", { name: "42", exact: true }).waitFor();
   await sheet.getByRole("cell", { name: "02/01/2026" }).waitFor();
   await sheet.getByText("Algumas fórmulas não puderam ser calculadas.").waitFor();
+  const chart = sheet.getByRole("img", { name: "Gráfico Vendas" });
+  const isDrawn = () =>
+    chart.evaluate((element) => {
+      const canvas = element as unknown as { getContext(kind: string): Pixels };
+      return canvas.getContext("2d").getImageData(0, 0, 400, 200).data.some(Boolean);
+    });
+  await expect.poll(isDrawn).toBe(true);
   const table = await open("lista.csv", 'nome;nota\n"Rui; o ""bom""";9\n');
   await table.getByRole("cell", { name: 'Rui; o "bom"' }).waitFor();
   await table.getByRole("columnheader", { name: "nota" }).waitFor();

@@ -114,6 +114,31 @@ export const sheetParts = (rows: readonly (readonly (string | number)[])[]): Pac
   ];
 };
 
+/** A sheet with a chart beside its cells, which has this plot. */
+export const chartParts = (rows: Parameters<typeof sheetParts>[0], plot: string): PackedPart[] => {
+  const sheet = "xl/worksheets/sheet1.xml";
+  const drawing = "xl/drawings/drawing1.xml";
+  const spaces = `xmlns:c="${OFFICE}/drawingml/2006/chart" xmlns:r="${OFFICE}/officeDocument/2006/relationships"`;
+  const place = "<from><col>3</col><colOff>0</colOff><row>1</row><rowOff>0</rowOff></from>";
+  return [
+    ...sheetParts(rows).map(({ name, data }) => ({
+      name,
+      data:
+        name === sheet ? String(data).replace("</worksheet>", `<drawing ${spaces} r:id="rId1"/>$&`) : data,
+    })),
+    relations(sheet, [["drawing", "../drawings/drawing1.xml"]]),
+    relations(drawing, [["chart", "/xl/charts/chart1.xml"]]),
+    {
+      name: drawing,
+      data: `${XML}<wsDr ${spaces}><oneCellAnchor>${place}<ext cx="4572000" cy="2743200"/><graphicFrame><c:chart r:id="rId1"/></graphicFrame></oneCellAnchor></wsDr>`,
+    },
+    {
+      name: "xl/charts/chart1.xml",
+      data: `${XML}<c:chartSpace ${spaces}><c:chart><c:plotArea>${plot}</c:plotArea></c:chart></c:chartSpace>`,
+    },
+  ];
+};
+
 /** One slide for each text. */
 export const slideParts = (texts: readonly string[]): PackedPart[] => {
   const spaces = `xmlns:a="${OFFICE}/drawingml/2006/main" xmlns:p="${OFFICE}/presentationml/2006/main" xmlns:r="${OFFICE}/officeDocument/2006/relationships"`;

@@ -2,6 +2,8 @@ const DAY_MS = 86_400_000;
 /** Day 0; one day early, since spreadsheets count a 29 February 1900 that did not exist. */
 const DAY_ZERO = Date.UTC(1899, 11, 30);
 const DAY_ZERO_1904 = Date.UTC(1904, 0, 1);
+/** Longer formats are none that a spreadsheet program would accept. */
+const MAX_FORMAT_CHARS = 1000;
 
 interface Book {
   startsIn1904: boolean;
@@ -9,7 +11,8 @@ interface Book {
 }
 
 /** The displayed text of a cell with a number, date or truth value. */
-export function cellText(raw: string, type: string, format: string, { startsIn1904, locale }: Book): string {
+export function cellText(raw: string, type: string, code: string, { startsIn1904, locale }: Book): string {
+  const format = code.length > MAX_FORMAT_CHARS ? "" : code;
   if (type === "b") return raw === "1" ? "TRUE" : "FALSE";
   if (type === "e") return raw;
   const pattern = format.replace(/"[^"]*"|\[[^\]]*\]|\\.|_./g, "");

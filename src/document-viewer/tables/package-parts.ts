@@ -1,15 +1,19 @@
+import { readXml } from "./read-xml.ts";
+
 const END_SIGNATURE = 0x06054b50;
 const END_BYTES = 22;
 const CENTRAL_BYTES = 46;
 const LOCAL_BYTES = 30;
 const DEFLATED = 8;
 
-interface PackageParts {
-  names: string[];
+export interface PackageParts {
   read(name: string): Promise<string | undefined>;
+  readBytes(name: string): Promise<Blob | undefined>;
+  /** The paths of the parts to which a part refers, by the ids that it uses for them. */
+  relations(name: string): Promise<Map<string | undefined, string>>;
 }
 
-/** Reads the parts of an Office file as texts. The host has checked the archive. */
+/** Reads the parts of an Office file. The host has checked the archive. */
 export function packageParts(bytes: ArrayBuffer): PackageParts {
   const view = new DataView(bytes);
   let end = bytes.byteLength - END_BYTES;
@@ -22,7 +26,7 @@ export function packageParts(bytes: ArrayBuffer): PackageParts {
     places.set(new TextDecoder().decode(new Uint8Array(bytes, start, name)), at);
     at = start + (name ?? 0) + (extra ?? 0) + (comment ?? 0);
   }
-  const read = async (name: string) => {
+  const open = (name: string) => {
     const entry = places.get(name);
     if (entry === undefined) return undefined;
     const local = view.getUint32(entry + 42, true);
@@ -32,7 +36,29 @@ export function packageParts(bytes: ArrayBuffer): PackageParts {
     const stream = isDeflated
       ? data.stream().pipeThrough(new DecompressionStream("deflate-raw"))
       : data.stream();
-    return new Response(stream).text();
+    return new Response(stream);
   };
-  return { names: [...places.keys()], read };
+  const read = async (name: string) => open(name)?.text();
+  const relations = async (name: string) => {
+    const folder = name.slice(0, name.lastIndexOf("/") + 1);
+    const targets = new Map<string | undefined, string>();
+    readXml((await read(`${folder}_rels/${name.slice(folder.length)}.rels`)) ?? "", {
+      open: (element, attribute) => {
+        if (element !== "Relationship") return;
+        targets.set(attribute("Id"), partPath(folder, attribute("Target") ?? ""));
+      },
+    });
+    return targets;
+  };
+  return { read, readBytes: async (name) => open(name)?.blob(), relations };
+}
+
+/** The path may be relative to the package's root, with or without a slash, or to the folder of the part. */
+function partPath(folder: string, target: string): string {
+  const steps: string[] = [];
+  for (const step of (/^(?:\/|xl\/)/.test(target) ? target : folder + target).split("/")) {
+    if (step === "..") steps.pop();
+    else if (step !== "" && step !== ".") steps.push(step);
+  }
+  return steps.join("/");
 }

@@ -7,9 +7,20 @@ export interface Sheet {
   isHidden: boolean;
   /** Texts as they are displayed; empty rows and cells may be missing. */
   rows: string[][];
-  /** Formulas whose result has to be computed, and if there are any, the values of all other cells. */
+  /** Formulas whose result has to be computed, and the values of all other cells. */
   formulas: Formula[];
   inputs: Input[];
+  grid: Grid;
+  /** The path of the part with its charts and pictures. */
+  drawing: string | undefined;
+}
+
+/** The sizes in pixels that the file gives its columns and rows, counted from 0. */
+export interface Grid {
+  columnWidth: number;
+  columnWidths: number[];
+  rowHeight: number;
+  rowHeights: Map<number, number>;
 }
 
 /** A name that formulas use for a group of cells or a value. */
@@ -23,11 +34,12 @@ export interface DefinedName {
 interface Place {
   row: number;
   column: number;
+  /** The number format. */
+  format: string;
 }
 
 interface Formula extends Place {
   formula: string;
-  format: string;
 }
 
 interface Input extends Place {
@@ -35,29 +47,26 @@ interface Input extends Place {
   isText: boolean;
 }
 
+const isSet = (value: string | undefined) => ["1", "true"].includes(value ?? "");
+
+interface Workbook {
+  sheets: Sheet[];
+  names: DefinedName[];
+  startsIn1904: boolean;
+  /** False if the results that are stored with formulas mean nothing. */
+  hasResults: boolean;
+}
+
 /** The texts in a workbook, without its formatting. */
-export async function readWorkbook(
-  bytes: ArrayBuffer,
-  locale: string,
-): Promise<{ sheets: Sheet[]; names: DefinedName[]; hasPictures: boolean }> {
-  const { names: parts, read: part } = packageParts(bytes);
-  const [workbook = "", relations = "", strings = "", styles = ""] = await Promise.all(
-    ["workbook.xml", "_rels/workbook.xml.rels", "sharedStrings.xml", "styles.xml"].map((name) =>
-      part(`xl/${name}`),
-    ),
+export async function readWorkbook(bytes: ArrayBuffer, locale: string): Promise<Workbook> {
+  const { read: part, relations } = packageParts(bytes);
+  const [workbook = "", strings = "", styles = ""] = await Promise.all(
+    ["workbook.xml", "sharedStrings.xml", "styles.xml"].map((name) => part(`xl/${name}`)),
   );
-  const targets = new Map<string | undefined, string>();
-  readXml(relations, {
-    open: (name, attribute) => {
-      const target = attribute("Target") ?? "";
-      // The path may be relative to the package's root or to the workbook's folder.
-      if (name === "Relationship") targets.set(attribute("Id"), target.replace(/^\/?(?:xl\/)?/, "xl/"));
-    },
-  });
+  const targets = await relations("xl/workbook.xml");
   const listed: { name: string; isHidden: boolean; path: string }[] = [];
   const names: DefinedName[] = [];
   let named: Omit<DefinedName, "formula"> = { name: "", sheet: undefined };
-  const isSet = (value: string | undefined) => ["1", "true"].includes(value ?? "");
   let startsIn1904 = false;
   let hasResults = true;
   readXml(workbook, {
@@ -81,13 +90,13 @@ export async function readWorkbook(
   const cells = { strings: readStrings(strings), formats: readFormats(styles) };
   const book = { ...cells, startsIn1904, hasResults, locale };
   const sheets = await Promise.all(
-    listed.map(async ({ name, isHidden, path }) => ({
-      ...{ name, isHidden },
-      ...readSheet((await part(path)) ?? "", book),
-    })),
+    listed.map(async ({ name, isHidden, path }) => {
+      const { drawingId, ...sheet } = readSheet((await part(path)) ?? "", book);
+      const drawing = drawingId && (await relations(path)).get(drawingId);
+      return { name, isHidden, drawing, ...sheet };
+    }),
   );
-  const hasPictures = parts.some((name) => /^xl\/(?:charts|media)\//.test(name));
-  return { sheets, names, hasPictures };
+  return { sheets, names, startsIn1904, hasResults };
 }
 
 /** The table of texts used by the cells. */
@@ -145,10 +154,15 @@ interface Book {
   locale: string;
 }
 
-function readSheet(xml: string, book: Book): Pick<Sheet, "rows" | "formulas" | "inputs"> {
+/** Widths are stored in characters, heights in points. */
+const [CHARACTER, POINT] = [7, 4 / 3];
+
+function readSheet(xml: string, book: Book) {
   const rows: string[][] = [];
   const formulas: Formula[] = [];
   const inputs: Input[] = [];
+  const grid: Grid = { columnWidth: 64, columnWidths: [], rowHeight: 20, rowHeights: new Map() };
+  let drawingId: string | undefined;
   let [row, column] = [0, 0];
   let [type, format, formula, value] = ["", "", "", ""];
   const finish = () => {
@@ -157,7 +171,7 @@ function readSheet(xml: string, book: Book): Pick<Sheet, "rows" | "formulas" | "
     const isOpen = formula !== "" && (value === "" || !book.hasResults);
     if (isOpen) formulas.push({ row, column, formula, format });
     if (raw === "") return;
-    if (!isOpen) inputs.push({ row, column, value: raw, isText });
+    if (!isOpen) inputs.push({ row, column, format, value: raw, isText });
     const texts = rows[row - 1] ?? [];
     rows[row - 1] = texts;
     texts[column - 1] = isText ? raw : cellText(raw, type, format, book);
@@ -167,13 +181,22 @@ function readSheet(xml: string, book: Book): Pick<Sheet, "rows" | "formulas" | "
       if (name === "row") {
         row = Number(attribute("r") ?? row + 1);
         column = 0;
+        const height = attribute("ht");
+        if (height) grid.rowHeights.set(row - 1, Number(height) * POINT);
       } else if (name === "c") {
         const place = attribute("r");
         column = place ? columnNumber(place) : column + 1;
         type = attribute("t") ?? "n";
         format = book.formats[Number(attribute("s") ?? 0)] ?? "";
         [formula, value] = ["", ""];
-      }
+      } else if (name === "col") {
+        const width = isSet(attribute("hidden")) ? 0 : Number(attribute("width") ?? 0) * CHARACTER;
+        const last = Number(attribute("max"));
+        for (let at = Number(attribute("min")); at <= last; at++) grid.columnWidths[at - 1] = width;
+      } else if (name === "sheetFormatPr") {
+        grid.columnWidth = Number(attribute("defaultColWidth") ?? 0) * CHARACTER || grid.columnWidth;
+        grid.rowHeight = Number(attribute("defaultRowHeight") ?? 0) * POINT || grid.rowHeight;
+      } else if (name === "drawing") drawingId = attribute("id");
     },
     close: (name, content) => {
       if (name === "v") value = content;
@@ -182,10 +205,10 @@ function readSheet(xml: string, book: Book): Pick<Sheet, "rows" | "formulas" | "
       else if (name === "c") finish();
     },
   });
-  return { rows, formulas, inputs };
+  return { rows, formulas, inputs, grid, drawingId };
 }
 
-function columnNumber(place: string): number {
+export function columnNumber(place: string): number {
   let column = 0;
   for (const letter of place.replace(/[^A-Z]/g, "")) column = column * 26 + letter.charCodeAt(0) - 64;
   return column;

@@ -32,3 +32,44 @@ export function readXml(xml: string, { open, close }: XmlReader): void {
     }
   }
 }
+
+export interface XmlNode {
+  name: string;
+  /** The text right before its end. */
+  text: string;
+  children: XmlNode[];
+  attribute(name: string): string | undefined;
+}
+
+/** All of a small part, for what can't be read in one pass. */
+export function xmlTree(xml: string): XmlNode {
+  const root: XmlNode = { name: "", text: "", children: [], attribute: () => undefined };
+  const open = [root];
+  readXml(xml, {
+    open: (name, attribute) => {
+      const node = { name, text: "", children: [], attribute };
+      open.at(-1)?.children.push(node);
+      open.push(node);
+    },
+    close: (_, text) => {
+      const node = open.length > 1 ? open.pop() : undefined;
+      if (node) node.text = text;
+    },
+  });
+  return root;
+}
+
+/** The first element under this path of names. */
+export const nodeAt = (node: XmlNode | undefined, path: string): XmlNode | undefined =>
+  path.split("/").reduce((found, name) => found?.children.find((child) => child.name === name), node);
+
+/** All elements with one of the names, however deep, in their order. */
+export function nodesIn(node: XmlNode | undefined, ...names: string[]): XmlNode[] {
+  const found: XmlNode[] = [];
+  const waiting = node ? [node] : [];
+  for (let next = waiting.pop(); next; next = waiting.pop()) {
+    if (names.includes(next.name)) found.push(next);
+    for (let at = next.children.length - 1; at >= 0; at--) waiting.push(next.children[at] as XmlNode);
+  }
+  return found;
+}

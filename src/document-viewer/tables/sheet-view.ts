@@ -3,21 +3,34 @@ import { element } from "../element.ts";
 import type { Stage } from "../stage.ts";
 import { texts } from "../texts.ts";
 import { workerFrom } from "../worker-from.ts";
+import { overlaysOf } from "./drawings-view.ts";
 import { showTable } from "./table-view.ts";
 import type { WorkbookAnswer, WorkbookQuestion } from "./workbook.ts";
 
 /** Shows a tab for each sheet and opens the first one. */
 export async function showWorkbook(stage: Stage, bytes: ArrayBuffer): Promise<void> {
-  const { sheets, isCalculated, hasPictures } = await readWorkbook(bytes);
+  const { sheets, isCalculated } = await readWorkbook(bytes);
   if (!isCalculated) stage.notice(texts.uncalculated());
-  if (hasPictures) stage.notice(texts.withoutPictures());
+  const missing = new Set(sheets.flatMap((sheet) => sheet.missing));
+  if (missing.size > 0) stage.notice(texts.missing(missing));
   let isWhole = true;
   const show = (index: number) => {
-    const rows = sheets[index]?.rows ?? [];
-    const width = rows.reduce((most, row) => Math.max(most, row.length), 1);
+    const { rows = [], drawings = [], grid } = sheets[index] ?? {};
+    // The cells go on beside and below the drawings.
+    const height = drawings.reduce((most, { row, rows }) => Math.max(most, row + Math.ceil(rows) + 1), 0);
+    const width = [
+      ...rows.map(({ length }) => length),
+      ...drawings.map(({ column, columns }) => column + Math.ceil(columns) + 1),
+    ].reduce((most, length) => Math.max(most, length), 1);
+    const empty = Array.from({ length: Math.max(0, height - rows.length) }, () => []);
     const head = Array.from({ length: width }, (_, column) => columnName(column));
+    const widths =
+      drawings.length > 0 ? head.map((_, at) => grid?.columnWidths[at] ?? grid?.columnWidth ?? 0) : [];
     for (const [at, tab] of tabs.entries()) tab.ariaSelected = String(at === index);
-    const hasAllColumns = showTable(stage.room, { head, rows, from: 1 });
+    const hasAllColumns = showTable(stage.room, {
+      ...{ head, rows: [...rows, ...empty], from: 1, widths },
+      overlays: overlaysOf(drawings),
+    });
     if (isWhole && !hasAllColumns) stage.notice(texts.partial());
     isWhole &&= hasAllColumns;
   };

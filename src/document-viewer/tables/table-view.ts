@@ -5,6 +5,8 @@ const ROW_HEIGHT = 26;
 const SPARE_ROWS = 20;
 const MAX_COLUMNS = 200;
 const MAX_CELL_CHARS = 1000;
+/** In a narrow room, what lies above the cells becomes narrower too, up to a point. */
+const [MIN_OVERLAY_WIDTH, OVERLAY_MARGIN] = [240, 12];
 
 interface Table {
   /** Stays visible above the rows. */
@@ -12,14 +14,35 @@ interface Table {
   rows: readonly (readonly string[])[];
   /** The number of the first row. */
   from: number;
+  /** The least width of each column, in pixels. */
+  widths?: readonly number[];
+  /** What lies above the cells. */
+  overlays?: readonly Overlay[];
+}
+
+/** An element above the cells, with the cell in which it begins and the distance from that cell's corner. */
+export interface Overlay {
+  element: HTMLElement;
+  row: number;
+  column: number;
+  left: number;
+  top: number;
+  /** The size that it should have, and the number of rows that it may cover. */
+  width: number;
+  height: number;
+  rows: number;
 }
 
 /**
  * Shows a table of any length; only rows near the visible ones are rendered. Answers whether all columns are shown.
  */
-export function showTable(room: HTMLElement, { head, rows, from }: Table): boolean {
+export function showTable(
+  room: HTMLElement,
+  { head, rows, from, widths, overlays: all = [] }: Table,
+): boolean {
   const width = rows.reduce((most, row) => Math.max(most, row.length), head.length);
   const columns = Array.from({ length: Math.min(width, MAX_COLUMNS) }, (_, index) => index);
+  const overlays = all.filter(({ column }) => column < columns.length);
   const above = element("tr", { className: "spare" });
   const below = element("tr", { className: "spare" });
   const body = element("tbody");
@@ -33,10 +56,37 @@ export function showTable(room: HTMLElement, { head, rows, from }: Table): boole
       ...columns.map((column) => element("th", { scope: "col" }, head[column] ?? "")),
     ),
   );
+  const heads = [...top.querySelectorAll("th")];
+  for (const [column, width] of widths?.entries() ?? []) {
+    const cell = heads[column + 1];
+    if (cell) cell.style.minWidth = `${width}px`;
+  }
   const table = element("table", {}, top, body);
   table.setAttribute("aria-rowcount", String(rows.length + 1));
   room.className = "room sheet";
-  room.replaceChildren(table);
+  room.replaceChildren(table, ...overlays.map(({ element }) => element));
+
+  const place = () => {
+    if (overlays.length === 0) return;
+    // Columns are as wide as the rendered texts need. They don't become narrower again, or these would move.
+    for (const [at, width] of heads.map(({ offsetWidth }) => offsetWidth).entries()) {
+      heads[at]?.style.setProperty("min-width", `${width}px`);
+    }
+    const corner = heads[0]?.offsetWidth ?? 0;
+    const widest = Math.max(MIN_OVERLAY_WIDTH, room.clientWidth - corner - OVERLAY_MARGIN);
+    for (const { element, row, column, left, top, width, height, rows } of overlays) {
+      // A canvas between two pixels would be blurred.
+      const sides = {
+        left: (heads[column + 1]?.offsetLeft ?? corner) + left,
+        top: (heads[0]?.offsetHeight ?? 0) + row * ROW_HEIGHT + top,
+        width: Math.min(width, widest),
+        height: Math.min(height, rows * ROW_HEIGHT),
+      };
+      for (const [side, length] of Object.entries(sides)) {
+        element.style.setProperty(side, `${Math.round(length)}px`);
+      }
+    }
+  };
 
   let shown = "";
   const draw = () => {
@@ -57,9 +107,13 @@ export function showTable(room: HTMLElement, { head, rows, from }: Table): boole
         ),
       );
     body.replaceChildren(above, ...drawn, below);
+    place();
   };
   room.onscroll = draw;
-  new ResizeObserver(draw).observe(room);
+  new ResizeObserver(() => {
+    draw();
+    place();
+  }).observe(room);
   draw();
   return width <= MAX_COLUMNS;
 }

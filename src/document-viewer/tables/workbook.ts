@@ -1,10 +1,17 @@
+import type { SheetDrawings } from "./read-drawings.ts";
+import type { Grid } from "./read-workbook.ts";
+
 /** The spreadsheet worker's answer, with texts as they are displayed. */
 export interface WorkbookAnswer {
-  sheets: { name: string; rows: string[][] }[];
+  sheets: WorkbookSheet[];
   /** False when formulas without a stored result could not be computed. */
   isCalculated: boolean;
-  /** Whether there are charts or pictures, which are not shown. */
-  hasPictures: boolean;
+}
+
+export interface WorkbookSheet extends SheetDrawings {
+  name: string;
+  rows: string[][];
+  grid: Grid;
 }
 
 export interface WorkbookQuestion {

@@ -1,5 +1,7 @@
 import init, { Model } from "@ironcalc/wasm";
+import { cellRanges } from "./cell-ranges.ts";
 import { cellText } from "./cell-text.ts";
+import { drawingReader } from "./read-drawings.ts";
 import { type DefinedName, readWorkbook, type Sheet } from "./read-workbook.ts";
 import type { WorkbookAnswer, WorkbookQuestion } from "./workbook.ts";
 
@@ -14,20 +16,25 @@ addEventListener("message", async (event) => {
 });
 
 async function answer({ bytes, engine, locale }: WorkbookQuestion): Promise<WorkbookAnswer> {
-  const { sheets, names, hasPictures } = await readWorkbook(bytes, locale);
+  const { sheets, names, startsIn1904, hasResults } = await readWorkbook(bytes, locale);
   let isCalculated = true;
   if (sheets.some(({ formulas }) => formulas.length > 0)) {
     isCalculated = await calculate(sheets, names, engine, locale).catch(() => false);
   }
+  const cells = cellRanges(sheets, names);
+  const readDrawings = drawingReader(bytes, { cells, startsIn1904, hasResults, locale });
   const shown = sheets.filter(({ isHidden }) => !isHidden);
   return {
     isCalculated,
-    hasPictures,
-    // Fills holes in the lists, so that rows and cells keep their numbers.
-    sheets: shown.map(({ name, rows }) => ({
-      name,
-      rows: Array.from(rows, (row) => Array.from(row ?? [], (text) => text ?? "")),
-    })),
+    sheets: await Promise.all(
+      shown.map(async (sheet) => ({
+        name: sheet.name,
+        // Fills holes in the lists, so that rows and cells keep their numbers.
+        rows: Array.from(sheet.rows, (row) => Array.from(row ?? [], (text) => text ?? "")),
+        grid: sheet.grid,
+        ...(await readDrawings(sheet)),
+      })),
+    ),
   };
 }
 
@@ -68,12 +75,13 @@ async function calculate(
   model.resumeEvaluation();
   model.evaluate();
   let isComplete = true;
-  for (const [index, { rows, formulas }] of sheets.entries()) {
+  for (const [index, { rows, formulas, inputs }] of sheets.entries()) {
     for (const { row, column, format } of formulas) {
       const { outcome, usual } = resultAt(model, index, row, column);
       const result = UNKNOWN_FORMULA.includes(outcome) ? "" : outcome;
       isComplete &&= result === outcome;
       const isNumber = result !== "" && Number.isFinite(Number(result));
+      inputs.push({ row, column, format: format || usual, value: result, isText: !isNumber });
       const texts = rows[row - 1] ?? [];
       rows[row - 1] = texts;
       texts[column - 1] = isNumber
