@@ -442,7 +442,9 @@ export const firstTurn = record({
         .map((relative) => ({ path: `/projetos/${relative}`, relative })),
     }),
     "subagents/list": {
-      discovery: { resolved: [{ name: "revisor", description: "Revisa", enabled: true }] },
+      discovery: {
+        resolved: [{ name: "revisor", description: "Revisa", enabled: true, source: { scope: "personal" } }],
+      },
     } as never,
     "sessions/contextCandidates": {
       sessions: [{ id: "s1", title: "Atalhos 1", cwd: folder, updatedAt: 1 }],
