@@ -27,11 +27,9 @@ export async function changedSinceTurn(
   const cwd = registry.getEntry(sessionId)?.cwd ?? "";
   const repository = await repositoryOfSession(cwd);
   if (!repository) return [];
-  const since = [...turns.read(sessionId)].flatMap(([turn, record]) =>
-    turn < recordedTurn || record.undone ? [] : [record],
-  );
-  const paths = await changedPaths(repository.root, cwd, await knownStretches(repository.root, since), null);
-  return [...paths.keys()].map((path) => resolve(repository.root, path));
+  const since = [...turns.read(sessionId)].flatMap(([turn, record]) => (turn < recordedTurn ? [] : [record]));
+  const paths = await notTakenBack(repository.root, cwd, since);
+  return paths.map((path) => resolve(repository.root, path));
 }
 
 /** The files, as git names them, that the session's turns have changed and not taken back. */
@@ -43,13 +41,18 @@ export async function changedFiles(engine: Engine, sessionId: string): Promise<s
   const repository = await repositoryOfSession(cwd);
   if (!repository) return [];
   const { root } = repository;
-  const kept = [...turns.read(sessionId).values()].filter(({ undone }) => !undone);
   // What is being written now is not on record yet.
   const written = [table.current(sessionId)?.run?.work, workBetween.get(sessionId)]
     .flatMap((work) => [...(work?.paths ?? [])])
     .map((path) => repositoryPath(root, realLocation(cwd, path)));
-  const recorded = await changedPaths(root, cwd, await knownStretches(root, kept), null);
-  return [...new Set([...written, ...recorded.keys()])].filter((path) => !liesOutside(path));
+  const recorded = await notTakenBack(root, cwd, [...turns.read(sessionId).values()]);
+  return [...new Set([...written, ...recorded])].filter((path) => !liesOutside(path));
+}
+
+async function notTakenBack(root: string, cwd: string, records: readonly TurnRecord[]): Promise<string[]> {
+  const kept = records.filter(({ undone }) => !undone);
+  const changed = await changedPaths(root, cwd, await knownStretches(root, kept), null);
+  return [...new Set([...changed.keys(), ...records.flatMap(({ inUse = [] }) => inUse)])];
 }
 
 interface PathChange {
@@ -204,7 +207,7 @@ async function changedPaths(
   const leftOut = new Set(present?.leftOut);
   const wasAllTakenBack = all.every(({ undone }) => undone);
   let known = 0;
-  for (const [index, { replacedPaths, others = [], startedAt, undone }] of all.entries()) {
+  for (const [index, { replacedPaths, others = [], startedAt, undone, inUse }] of all.entries()) {
     const told = differences[index];
     // Of a turn without snapshots, only an earlier one tells what was there before.
     if (told) known = index;
@@ -214,10 +217,11 @@ async function changedPaths(
       if (!told || isUnseen || liesOutside(path)) note(path, known);
     }
     // What was taken back is no longer the work's, unless just that is to be taken back again.
-    if (undone && !wasAllTakenBack) continue;
-    for (const path of located(replacedPaths)) note(path, known);
+    const left = undone && !wasAllTakenBack ? new Set(inUse) : undefined;
+    const isOwn = (path: string) => left?.has(path) ?? true;
+    for (const path of located(replacedPaths).filter(isOwn)) note(path, known);
     const theirs = new Set(others);
-    for (const path of told ?? []) if (!theirs.has(path)) note(path, known, startedAt);
+    for (const path of told ?? []) if (!theirs.has(path) && isOwn(path)) note(path, known, startedAt);
   }
   return changed;
 }

@@ -145,7 +145,7 @@ export async function restoreTurn(
     }
   }
   const { failed } = await applyRestore(checkpoint, plan, found.lookedAt, since);
-  const { restored, deleted } = plan;
+  const { restored, deleted, inUse = [] } = plan;
   if (restored.length + deleted.length > failed.length) {
     // Recorded, so that the undo's own changes don't count as other people's work.
     const undone = await presentTree(checkpoint.repoRoot);
@@ -155,7 +155,7 @@ export async function restoreTurn(
       // Not undone yet, so that the person can try the rest again.
       if (failed.length > 0) engine.turns.add(sessionId, turn, { partlyUndone: true });
       else if (waiting) engine.turns.withdraw(sessionId, turn);
-      else engine.turns.add(sessionId, turn, { undone: true, ...(stayed && { movedIn: stayed }) });
+      else engine.turns.add(sessionId, turn, { undone: true, inUse, ...(stayed && { movedIn: stayed }) });
     }
     const [last, { between = [], mayBeOthers = [] } = {}] = [...engine.turns.read(sessionId)].at(-1) ?? [];
     if (last !== undefined && present && undone) {

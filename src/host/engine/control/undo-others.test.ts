@@ -234,6 +234,22 @@ test.runIf(process.platform === "linux")(
   },
 );
 
+test.runIf(process.platform === "linux").each([false, true])(
+  "what stayed at an undo, since a program had it open, comes back when an earlier request is undone (edited: %s)",
+  async (isEdited) => {
+    for (const name of ["a.txt", "report.txt"]) host.write(name, "old\n");
+    let id = await runs("echo 1 > a.txt");
+    await runs("echo 2 | tee a.txt > report.txt", id, 1);
+    const open = openSync(join(host.cwd, "report.txt"), "a");
+    if (isEdited) id = (await host.agent.rewindTurn(id, 1, true)).sessionId ?? "";
+    else await host.agent.restoreTurn(id, 1);
+    closeSync(open);
+    expect((await host.agent.changedFiles(id)).sort()).toEqual(["a.txt", "report.txt"]);
+    await host.agent.restoreTurn(id, 0);
+    expect(["a.txt", "report.txt"].map((name) => host.read(name))).toEqual(["old\n", "old\n"]);
+  },
+);
+
 test.skipIf(process.platform === "win32")("what is saved while an undo is at work stays", async () => {
   for (const name of ["written.txt", "renamed.txt", "other.txt", "gone.txt"]) host.write(name, "old\n");
   const id = await runs("for f in written renamed other new; do echo agent > $f.txt; done; rm gone.txt");

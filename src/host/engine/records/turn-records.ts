@@ -48,6 +48,8 @@ export interface TurnRecord extends TurnPast {
   endedAt?: number;
   /** The turn's files have been taken back to their state before it. */
   undone?: true;
+  /** The files that stayed as they were when the others were taken back, since a program had them open. */
+  inUse?: readonly string[];
   /** Some of its files have been taken back, and others could not be. */
   partlyUndone?: true;
   /** Hooks or mentioned agents had begun to work before the turn's own agent got the message. */

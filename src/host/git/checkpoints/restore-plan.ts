@@ -21,21 +21,23 @@ export interface RestorePlan {
   unchanged: string[];
   /** Changed files that are left as they are: git ignores or can't store them, or they are repositories. */
   leftOut: string[];
+  /** Those among them that stay only since a running program may write to them. */
+  inUse?: readonly string[];
   /** Restored parts of databases, after these: they only come back together with them. */
   takenIn?: ReadonlyMap<string, string>;
   /** Deleted paths whose content is that of a restored one: the same file under another name. */
   moved?: ReadonlyMap<string, string>;
 }
 
-type Decision = "restored" | "deleted" | "unchanged" | "leftOut";
+type Decision = "restored" | "deleted" | "unchanged" | "leftOut" | "inUse";
 
 /** What an undo does with a path: the first line that fits. */
 function decisionFor({ before, isSame, writer, isInUse }: Facts): Decision {
   if (writer === "somebody later") return "leftOut";
   if (isSame) return "unchanged";
-  if (before === "unknown" || isInUse) return "leftOut";
-  if (before === "file") return "restored";
-  return writer === "somebody elsewhere" ? "leftOut" : "deleted";
+  if (before === "unknown" || (before === "nothing" && writer === "somebody elsewhere")) return "leftOut";
+  if (isInUse) return "inUse";
+  return before === "file" ? "restored" : "deleted";
 }
 
 /**
@@ -85,6 +87,7 @@ export async function planRestore(
 
   const restored = those("restored");
   const deleted = those("deleted");
+  const inUse = those("inUse");
   const oldNames = new Map(restored.map((path) => [differences.get(path)?.before?.id, path]));
   oldNames.delete(undefined);
   const moved = deleted.flatMap((path): [string, string][] => {
@@ -102,12 +105,13 @@ export async function planRestore(
   const madeFolders = await filterInTurns([...new Set(deleted.flatMap(foldersAbove))], isMade);
   const places = await changedPlaces(repoRoot, commit, missingThen, [...missing], since);
   const leftOut = new Set([
-    ...those("leftOut").filter((path) => !isLeftOut(path, places)),
+    ...[...those("leftOut"), ...inUse].filter((path) => !isLeftOut(path, places)),
     ...places,
     ...(await ignoredInNewFolders(repoRoot, commit, deleted)),
   ]);
   return {
-    ...{ restored, deleted, unchanged: those("unchanged", "leftOut"), leftOut: [...leftOut] },
+    ...{ restored, deleted, unchanged: those("unchanged", "leftOut", "inUse"), leftOut: [...leftOut] },
+    ...(inUse.length > 0 && { inUse }),
     ...(takenIn.size > 0 && { takenIn }),
     ...(moved.length > 0 && { moved: new Map(moved) }),
     ...(madeFolders.length > 0 && { madeFolders }),
