@@ -112,8 +112,10 @@ test("what the person saves while a command runs is named before it is taken bac
 test("what the person has git bring while a command runs stays", async () => {
   const commit = () => {
     git("add", "--all");
-    git("-c", "user.name=a", "-c", "user.email=a@b", "commit", "--quiet", "--message", "a");
+    git("commit", "--quiet", "--message", "a");
   };
+  // Git also wants to know who merges.
+  for (const about of ["name", "email"]) git("config", `user.${about}`, "a");
   for (const name of ["a.txt", "changed.txt", "gone.txt"]) host.write(name, "old\n");
   commit();
   git("switch", "--quiet", "--create", "theirs");
