@@ -149,6 +149,20 @@ test.each([{ scheduledRunId: "run" }, { turnIndex: 2 }])(
   },
 );
 
+test("a request is refused while another window works on the session, also when one has just come back here", async () => {
+  host = new TestEngine();
+  const { id } = await host.idle();
+  await host.engine.start(host.turn({ sessionId: id, prompt: "second", turnIndex: 1 }));
+  await host.engine.cancel(id);
+  expect(host.types()).toContain("request-returned");
+  const other = host.another();
+  await other.start(host.turn({ sessionId: id, prompt: "theirs", turnIndex: 1 }));
+  const third = host.engine.start(host.turn({ sessionId: id, prompt: "third", turnIndex: 1 }));
+  // Otherwise the page would send it again and again.
+  await expect(third).rejects.toThrow("Another window");
+  other.dispose();
+});
+
 test.each<[string, Play, string | undefined]>([
   [
     "takes it up",

@@ -64,6 +64,8 @@ export async function startFollowUp(
 async function takeBackLost(engine: Engine, id: string, request: FollowUpRequest): Promise<void> {
   const { holds, returned, table } = engine;
   if (table.current(id)?.run || holds.isAdmitting(id) || !mayLackMessages(engine, id)) return;
+  // What another program is about to give its agent isn't lost.
+  ensureNotWorkedOn(engine, id);
   const { unsent = [] } = await withExclusive(engine, id, "read", () => readTimeline(engine, id));
   if (unsent.length === 0) return;
   if (request.shownTurn !== undefined) askToRead(engine, id, request);
