@@ -5,6 +5,24 @@ const DAY_ZERO_1904 = Date.UTC(1904, 0, 1);
 /** Longer formats are none that a spreadsheet program would accept. */
 const MAX_FORMAT_CHARS = 1000;
 
+/** Workbooks use few formats; the limit is for those that are made to fill the memory. */
+const MAX_KEPT = 100;
+
+/** Keeps what formats texts, since making that anew for each cell takes many times as long as using it. */
+function kept<Options, Formatter>(make: (locale: string, options: Options) => Formatter) {
+  const made = new Map<string, Formatter>();
+  return (locale: string, options: Options): Formatter => {
+    const key = JSON.stringify([locale, options]);
+    const formatter = made.get(key) ?? make(locale, options);
+    if (made.size >= MAX_KEPT) made.clear();
+    made.set(key, formatter);
+    return formatter;
+  };
+}
+
+const numbers = kept((locale, options: Intl.NumberFormatOptions) => new Intl.NumberFormat(locale, options));
+const dates = kept((locale, options: Intl.DateTimeFormatOptions) => new Intl.DateTimeFormat(locale, options));
+
 interface Book {
   startsIn1904: boolean;
   locale: string;
@@ -32,16 +50,16 @@ function numberText(value: number, pattern: string, format: string, locale: stri
   const digits = /[#0][#0,]*(?:\.([#0]+))?/.exec((value < 0 && negative) || positive);
   // Fractions such as "# ?/?" are shown with decimals.
   if (!digits || positive.includes("/"))
-    return value.toLocaleString(locale, { maximumFractionDigits: 10, useGrouping: false });
+    return numbers(locale, { maximumFractionDigits: 10, useGrouping: false }).format(value);
   const [shape, fraction = ""] = digits;
-  const text = value.toLocaleString(locale, {
+  const text = numbers(locale, {
     style: pattern.includes("%") ? "percent" : "decimal",
     useGrouping: shape.includes(","),
     // Codes have as many digits as their format has zeros.
     minimumIntegerDigits: Math.min(21, Math.max(1, positive.split(".", 1)[0]?.match(/0/g)?.length ?? 0)),
     minimumFractionDigits: fraction.replaceAll("#", "").length,
     maximumFractionDigits: fraction.length,
-  });
+  }).format(value);
   const currency = currencyOf(format);
   return currency ? `${currency} ${text}` : text;
 }
@@ -62,9 +80,9 @@ function durationText(days: number, hasSeconds: boolean): string {
 
 function dateText(date: Date, pattern: string, locale: string): string {
   const hasTime = /[hs]/i.test(pattern);
-  return date.toLocaleString(locale, {
+  return dates(locale, {
     timeZone: "UTC",
     ...((!hasTime || /[yd]/i.test(pattern)) && { dateStyle: "short" }),
     ...(hasTime && { timeStyle: /s/i.test(pattern) ? "medium" : "short" }),
-  });
+  }).format(date);
 }
