@@ -130,6 +130,17 @@ test("a picture is shown where the sheet has it, however far it says that it rea
     expect(Math.max(rows, columns, height)).toBeLessThan(5000);
 });
 
+test("a chart on a sheet of its own is shown, even if it is stored without a size", async () => {
+  const parts = chartParts([["a", 1]], bars(stored)).map(({ name, data }) => ({
+    name,
+    data: String(data)
+      .replaceAll("oneCellAnchor", "absoluteAnchor")
+      .replace(/cx="\d+" cy="\d+"/, 'cx="0" cy="0"'),
+  }));
+  const [chart] = (await drawingsOf(parts)).drawings;
+  expect(Math.min(chart?.width ?? 0, chart?.height ?? 0)).toBeGreaterThan(500);
+});
+
 test("a long series keeps what stands out", async () => {
   const rows = Array.from({ length: 5000 }, (_, at) => ["", at === 3210 ? 99 : at % 2]);
   const plot =

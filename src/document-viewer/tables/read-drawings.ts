@@ -12,6 +12,8 @@ const [MAX_DRAWINGS, MAX_CHARTS] = [1000, 50];
 const PIXEL = 9525;
 /** More than a screen has room for. */
 const [MAX_SIDE, MAX_TRACKS] = [2000, 1000];
+/** For a chart that fills a sheet of its own, which some programs store without a size. */
+const [SHEET_WIDTH, SHEET_HEIGHT] = [976, 638];
 
 export interface SheetDrawings {
   drawings: Drawing[];
@@ -67,12 +69,13 @@ function placeOf(anchor: XmlNode, grid: Grid): Omit<Drawing, "description" | "co
   const width = (at: number) => grid.columnWidths[at] ?? grid.columnWidth;
   const height = (at: number) => grid.rowHeights.get(at) ?? grid.rowHeight;
   const hasEnd = nodeAt(anchor, "to") !== undefined;
+  const isAlone = anchor.name === "absoluteAnchor";
   const across = hasEnd
     ? between(column, left, number("to/col"), number("to/colOff", PIXEL), width)
-    : pixels("ext", "cx");
+    : pixels("ext", "cx") || (isAlone ? SHEET_WIDTH : 0);
   const down = hasEnd
     ? between(row, top, number("to/row"), number("to/rowOff", PIXEL), height)
-    : pixels("ext", "cy");
+    : pixels("ext", "cy") || (isAlone ? SHEET_HEIGHT : 0);
   return {
     ...{ row, column, left, top },
     ...{ width: bounded(across), height: bounded(down) },
