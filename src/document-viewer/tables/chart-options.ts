@@ -61,8 +61,8 @@ export function chartOptions(chart: Chart, look: Look, size: Size): ChartConfigu
         ? cellText(String(value), "n", code, { startsIn1904, locale })
         : value.toLocaleString(locale, { maximumFractionDigits: 4 }),
   };
-  // The labels of lying bars need the room beside them.
-  const isBeside = size.width >= LEGEND_ROOM && !isHorizontal;
+  // The labels of lying bars and the names around a pie need the room beside them.
+  const isBeside = size.width >= LEGEND_ROOM && !isHorizontal && !hasNamesAround(sketch);
   return {
     type: typeOf(kind),
     plugins: [labelsPlugin],
@@ -74,7 +74,7 @@ export function chartOptions(chart: Chart, look: Look, size: Size): ChartConfigu
       ...{ locale, animation: false, responsive: false, indexAxis: isHorizontal ? "y" : "x" },
       color: look.muted,
       font: { family: look.font, size: 11.5 },
-      layout: { padding: paddingOf(sketch) },
+      layout: { padding: { right: isHorizontal && sketch.hasLabels ? 24 : 4 } },
       scales: scalesOf(sketch) as Record<string, ScaleOptionsByType<never>>,
       plugins: {
         legend: {
@@ -97,11 +97,8 @@ const typeOf = (kind: Series["kind"]): ChartType => (kind === "area" ? "line" : 
 
 const isLabelled = ({ labels }: Series) => labels.hasName || labels.hasValue || labels.hasShare;
 
-/** Leaves room for labels that stand outside. */
-function paddingOf({ isRound, isHorizontal, hasLabels }: Sketch) {
-  if (isRound && hasLabels) return 22;
-  return { right: isHorizontal && hasLabels ? 24 : 4 };
-}
+const hasNamesAround = ({ series, isRound, hasLabels }: Sketch) =>
+  isRound && hasLabels && series.some(({ labels }) => labels.hasName);
 
 /** What is said of the point under the pointer. */
 function hintFor({ series, axes, names, isRound, format }: Sketch, of: number, at: number): string {
@@ -211,7 +208,7 @@ function valueScale(sketch: Sketch, axis: Axis | undefined, at: number) {
 }
 
 function datasetOf(series: Series, index: number, sketch: Sketch) {
-  const { look, isRound, isHorizontal } = sketch;
+  const { look, isRound, isHorizontal, hasLabels } = sketch;
   const { kind, name, values, color, pointColors, across, sizes, stacking, axis } = series;
   const colorAt = (own: string | number | undefined, at: number) =>
     typeof own === "string" ? visibleColor(own, look) : (look.series[(own ?? at) % look.series.length] ?? "");
@@ -238,6 +235,8 @@ function datasetOf(series: Series, index: number, sketch: Sketch) {
     ...(kind === "area" && { fill: stacking === "none" ? "origin" : "stack" }),
     backgroundColor: isFilled ? fill : isTransparent ? `${main}${kind === "radar" ? "33" : "99"}` : main,
     borderColor: isRound ? look.page : isFilled ? fill : main,
+    // Leaves room for the labels, which stand outside.
+    ...(isRound && hasLabels && { radius: "75%" }),
     borderWidth: isRound ? 1 : kind === "bar" ? 0 : values.length > MANY_POINTS ? 1 : 2,
     showLine: series.hasLine,
     ...{ pointRadius: series.hasMarkers ? 3 : 0, pointHitRadius: 8 },
