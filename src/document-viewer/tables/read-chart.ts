@@ -206,9 +206,9 @@ function pointsOf(node: XmlNode | undefined, book: ChartBook): Points | undefine
   const source = node?.children.find(({ name }) => /(?:Ref|Lit)$/.test(name));
   if (!source) return undefined;
   const reference = nodeAt(source, "f")?.text;
-  const stored = storedPoints(source, book);
-  if (!reference || (stored && book.hasResults)) return stored;
-  return book.cells.read(reference) ?? stored;
+  const stored = () => storedPoints(source, book);
+  const inCells = () => (reference ? book.cells.read(reference) : undefined);
+  return book.hasResults ? (stored() ?? inCells()) : (inCells() ?? stored());
 }
 
 function storedPoints(source: XmlNode, book: ChartBook): Points | undefined {
