@@ -37,6 +37,7 @@ addEventListener("keydown", ({ key, code, ctrlKey, metaKey, shiftKey, altKey }) 
     tell({ type: "key", press: { key, code, ctrlKey, metaKey, shiftKey, altKey } });
   }
 });
+addEventListener("focus", () => tell({ type: "focus" }));
 tell({ type: "ready" });
 
 function wear({ language, dark, accent, font }: ViewerLook): void {

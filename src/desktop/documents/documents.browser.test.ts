@@ -54,7 +54,8 @@ test("a document of each kind is drawn, and follows its file", async () => {
   await pdf.getByText("Folha 1.").waitFor();
   await expect.poll(() => field.inputValue()).toBe("1");
   writeFileSync(join(project, "frete.pdf"), pdfFile(["Outro texto"]));
-  await workbench.page.evaluate("window.dispatchEvent(new Event('focus'))");
+  // So it is when the person had last clicked into the document.
+  await pdf.locator("body").evaluate("window.dispatchEvent(new Event('focus'))");
   await pdf.getByText("Outro texto").waitFor();
 
   const size = 'cx="9144000" cy="914400"';

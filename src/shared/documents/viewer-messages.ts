@@ -21,6 +21,8 @@ export type FromViewer =
   /** The first page, sheet or slide is visible. */
   | { type: "shown" }
   | { type: "failed"; reason: "damaged" | "password" }
+  /** The person comes back to the viewer, maybe from a program that has changed the document. */
+  | { type: "focus" }
   /** A key press in the viewer that has a meaning for the workbench. */
   | { type: "key"; press: ForwardedPress };
 

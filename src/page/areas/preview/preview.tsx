@@ -112,6 +112,8 @@ function Frame({ session, path, name, refuse }: FrameProps) {
         frame.current.dispatchEvent(press);
         return;
       }
+      // The page around the viewer doesn't hear this itself.
+      if (data.type === "focus") return void read.current();
       if (data.type === "ready") {
         ready();
         const kind = documentKind(path);
