@@ -49,12 +49,15 @@ function wear({ language, dark, accent, font }: ViewerLook): void {
 }
 
 async function show({ name, kind, bytes }: Extract<ToViewer, { type: "show" }>): Promise<void> {
+  // When the document has changed, the person stays where they were.
+  const { scrollLeft = 0, scrollTop = 0 } = root.querySelector(".room") ?? {};
   const stage = openStage(root, name);
   const status = element("p", { className: "status", role: "status" }, texts.loading());
   stage.room.append(status);
   try {
     const draw = await VIEWS[kind]();
     await draw(stage, bytes);
+    stage.room.scrollTo(scrollLeft, scrollTop);
     tell({ type: "shown" });
   } catch (error) {
     console.error(error);

@@ -93,6 +93,16 @@ test("a document of each kind is drawn, and follows its file", async () => {
   const table = await open("lista.csv", 'nome;nota\n"Rui; o ""bom""";9\n');
   await table.getByRole("cell", { name: 'Rui; o "bom"' }).waitFor();
   await table.getByRole("columnheader", { name: "nota" }).waitFor();
+  // Only rows near the visible ones are rendered: the second text appears if the table stays at its end.
+  for (const last of ["antes", "depois"]) {
+    writeFileSync(join(project, "lista.csv"), `${"x\n".repeat(400)}${last}`);
+    await workbench.page.evaluate("window.dispatchEvent(new Event('focus'))");
+    if (last === "antes") {
+      await table.getByRole("cell", { name: "x" }).first().waitFor();
+      await table.getByRole("main").press("End");
+    }
+    await table.getByRole("cell", { name: last }).waitFor();
+  }
 });
 
 test("what draws a document reaches no network and can't hold up the window", async () => {

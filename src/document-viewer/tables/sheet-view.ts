@@ -7,7 +7,10 @@ import { overlaysOf } from "./drawings-view.ts";
 import { showTable } from "./table-view.ts";
 import type { WorkbookAnswer, WorkbookQuestion } from "./workbook.ts";
 
-/** Shows a tab for each sheet and opens the first one. */
+/** The name of the sheet that the person sees, who stays there when the document changes. */
+let shown = "";
+
+/** Shows a tab for each sheet. */
 export async function showWorkbook(stage: Stage, bytes: ArrayBuffer): Promise<void> {
   const { sheets, isCalculated } = await readWorkbook(bytes);
   if (!isCalculated) stage.notice(texts.uncalculated());
@@ -15,7 +18,8 @@ export async function showWorkbook(stage: Stage, bytes: ArrayBuffer): Promise<vo
   if (missing.size > 0) stage.notice(texts.missing(missing));
   let isWhole = true;
   const show = (index: number) => {
-    const { rows = [], drawings = [], grid } = sheets[index] ?? {};
+    const { name = "", rows = [], drawings = [], grid } = sheets[index] ?? {};
+    shown = name;
     // The cells go on beside and below the drawings.
     const height = drawings.reduce((most, { row, rows }) => Math.max(most, row + Math.ceil(rows) + 1), 0);
     const width = [
@@ -40,7 +44,8 @@ export async function showWorkbook(stage: Stage, bytes: ArrayBuffer): Promise<vo
   const list = element("nav", { className: "tabs", role: "tablist", ariaLabel: texts.sheets() }, ...tabs);
   if (sheets.length > 1) stage.room.after(list);
   else stage.tools.append(element("span", {}, sheets[0]?.name ?? ""));
-  show(0);
+  const last = sheets.findIndex(({ name }) => name === shown);
+  show(Math.max(0, last));
 }
 
 async function readWorkbook(bytes: ArrayBuffer): Promise<WorkbookAnswer> {
