@@ -279,6 +279,11 @@ test("a summary keeps the plan that the person sees, also if the model doesn't n
   await harness.request("compact");
   await say("Go on.");
   expect(model.requests.at(-1)?.raw).toContain("- [ ] Move table 4711");
+  // It was for the first request only.
+  await say("Leave the tables as they are, and look at the pages.");
+  await harness.request("compact");
+  await say("And now?");
+  expect(model.requests.at(-1)?.raw).not.toContain("4711");
 });
 
 test("a summary keeps what the person wrote, however long the goal is that comes with each request", async () => {

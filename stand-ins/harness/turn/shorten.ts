@@ -113,9 +113,17 @@ export async function shorten(session: Session, signal: AbortSignal, refusal?: s
   return tokensBefore;
 }
 
-/** The last plan, which the person sees beside the conversation, unless all of it is done. */
+/**
+ * The last plan for the present request, which the person sees beside the conversation, unless all of it is done. An
+ * earlier request's may have been given up.
+ */
 function openPlanIn(messages: readonly Message[]): string {
-  const plans = messages.flatMap((message) => {
+  // What the person adds while the agent works comes after a result.
+  const request = messages.findLastIndex(
+    ({ role, content }, place) =>
+      role === "user" && !RESULT.test(content) && messages[place - 1]?.role !== "toolResult",
+  );
+  const plans = messages.slice(request + 1).flatMap((message) => {
     const isPlan = message.role === "toolResult" && message.toolName === "todo" && !message.isError;
     return isPlan ? [textOf(message.content)] : [];
   });
