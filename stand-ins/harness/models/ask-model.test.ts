@@ -9,3 +9,9 @@ test("a server that is overloaded for a quarter of an hour doesn't end the work,
   expect(waits.reduce((total, wait) => total + wait)).toBeGreaterThan(15 * 60_000);
   expect(waits.at(-1)).toBe(0);
 });
+
+test("a summary is given up, with the server's reason, before the host's patience with it ends", () => {
+  const busy = new ModelFailure("Too many requests", {});
+  const waits = Array.from({ length: 100 }, (_, attempt) => waitAfter(busy, attempt, false) ?? 0);
+  expect(waits.reduce((total, wait) => total + wait)).toBeLessThan(5 * 60_000);
+});

@@ -46,6 +46,8 @@ const PROTOCOLS = {
  * shorter one only the first time, since others may come first again.
  */
 const PAUSES = [0, 2, 4, 8, 15, 30, ...Array<number>(19).fill(60)].map((seconds) => seconds * 1000);
+/** While the person waits for a summary, they can't go on and don't see why: it is given up after four minutes. */
+const UNSEEN_PAUSES = 9;
 const FIRST_PAUSE_MS = 1000;
 /** If a server asks for a longer wait, the request fails at once. */
 const MAX_PAUSE_MS = 10 * 60_000;
@@ -91,7 +93,7 @@ export async function askModel(
         form = milder;
         continue;
       }
-      const wait = waitAfter(error, attempt);
+      const wait = waitAfter(error, attempt, draft.isSeen);
       if (wait === undefined) throw error;
       waited += wait;
       const seconds = Math.ceil(wait / 1000);
@@ -145,8 +147,8 @@ function requestOf(question: Question, form: HistoryForm): Question {
 }
 
 /** The pause before the next attempt; undefined if it wouldn't help. */
-export function waitAfter(error: unknown, attempt: number): number | undefined {
-  const pause = PAUSES[attempt];
+export function waitAfter(error: unknown, attempt: number, isSeen = true): number | undefined {
+  const pause = isSeen || attempt < UNSEEN_PAUSES ? PAUSES[attempt] : undefined;
   if (!(error instanceof ModelFailure) || !error.passes || pause === undefined) return undefined;
   const wait = Math.max(error.passes.after ?? FIRST_PAUSE_MS, pause);
   return wait <= MAX_PAUSE_MS ? wait : undefined;

@@ -23,6 +23,7 @@ const WAIT = -1;
  */
 export class MessageDraft {
   readonly content: AssistantPart[] = [];
+  readonly isSeen: boolean;
   /** The model that writes it. The person may choose another one for the next message meanwhile. */
   model: Model | undefined;
   /** Whether the model refused to answer, or its server refused the conversation. */
@@ -34,9 +35,13 @@ export class MessageDraft {
   #callIds: ReadonlySet<string>;
   #isWaiting = false;
 
-  /** `callIds` are the ids of earlier calls, since some servers use the same ones again in each answer. */
-  constructor(report: PartEvent, callIds: ReadonlySet<string> = new Set()) {
-    this.#report = report;
+  /**
+   * `callIds` are the ids of earlier calls, since some servers use the same ones again in each answer. Without `report`,
+   * the person sees nothing of it.
+   */
+  constructor(report?: PartEvent, callIds: ReadonlySet<string> = new Set()) {
+    this.isSeen = report !== undefined;
+    this.#report = report ?? (() => {});
     this.#callIds = callIds;
   }
 

@@ -205,7 +205,7 @@ async function summaryOf(
   const versions = [...longer.filter(mayFit), shortest];
   let accepted: readonly Message[] | undefined;
   for (const version of versions) {
-    const draft = new MessageDraft(() => {});
+    const draft = new MessageDraft();
     try {
       await askChosenModel(session, [...version, userMessage(WISH)], draft, signal);
     } catch (error) {
