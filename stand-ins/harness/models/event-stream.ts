@@ -57,8 +57,15 @@ export async function* postForEvents(
       },
       signal,
     });
-    exchange.setTimeout(MAX_SILENCE_MS, () => {
-      exchange.destroy(Object.assign(new Error("silence"), { code: "ETIMEDOUT" }));
+    const limitSilence = () => {
+      exchange.setTimeout(MAX_SILENCE_MS, () => {
+        exchange.destroy(Object.assign(new Error("silence"), { code: "ETIMEDOUT" }));
+      });
+    };
+    // A new connection still has a limit of five seconds, and finding the server's address may take longer.
+    exchange.on("socket", (socket) => {
+      if (socket.connecting) socket.once("connect", limitSilence);
+      else limitSilence();
     });
     let isAnswered = false;
     exchange.on("response", (answer) => {

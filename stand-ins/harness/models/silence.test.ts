@@ -1,10 +1,17 @@
-import { ClientRequest } from "node:http";
+import dns from "node:dns";
+import { ClientRequest, globalAgent } from "node:http";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { type StrictAnswer, startStrictModel } from "../strict-model.fixture.ts";
 import { postForEvents } from "./event-stream.ts";
 
 const { setTimeout: limit } = ClientRequest.prototype;
 afterEach(() => void vi.restoreAllMocks());
+
+async function ask(baseUrl: string): Promise<void> {
+  const body = { messages: [{ role: "system" }, { role: "user", content: "Hello" }] };
+  const events = postForEvents(`${baseUrl}/chat/completions`, {}, body, new AbortController().signal);
+  for await (const _event of events);
+}
 
 test.each<[string, StrictAnswer]>([
   ["at once", { ends: "never" }],
@@ -16,10 +23,19 @@ test.each<[string, StrictAnswer]>([
   });
   const model = await startStrictModel(() => answer);
   onTestFinished(() => model.close());
-  const ask = async () => {
-    const body = { messages: [{ role: "system" }, { role: "user", content: "Hello" }] };
-    const events = postForEvents(`${model.baseUrl}/chat/completions`, {}, body, new AbortController().signal);
-    for await (const _event of events);
-  };
-  await expect(ask()).rejects.toMatchObject({ passes: {} });
+  await expect(ask(model.baseUrl)).rejects.toMatchObject({ passes: {} });
+});
+
+test("a server whose address is found late is waited for", async () => {
+  const { lookup } = dns;
+  const late = (...question: Parameters<typeof lookup>) => setTimeout(() => lookup(...question), 200);
+  vi.spyOn(dns, "lookup").mockImplementation(late as never);
+  // Five seconds otherwise.
+  const agent = globalAgent as unknown as { options: object };
+  const options = { ...agent.options, timeout: 50 };
+  vi.spyOn(agent, "options", "get").mockReturnValue(options);
+  const model = await startStrictModel(() => ({ text: "Hello." }));
+  onTestFinished(() => model.close());
+  await ask(model.baseUrl.replace("127.0.0.1", "localhost"));
+  expect(model.requests).toHaveLength(1);
 });
