@@ -65,6 +65,10 @@ function createReadingPlace(
     const byPerson = () => {
       scrolledAt = performance.now();
     };
+    const onKeyDown = ({ target }: Event) => {
+      // Whoever writes a request anew and sends it with Enter wants to see the answer.
+      if (!(target instanceof Element && target.closest("form"))) byPerson();
+    };
     const onPointerDown = (event: PointerEvent) => {
       // A press on the box itself is on its scroll bar; the middle button scrolls from anywhere.
       isDragging = event.target === box || event.button === 1;
@@ -121,13 +125,16 @@ function createReadingPlace(
     const { signal } = ends;
     box.addEventListener("wheel", byPerson, { passive: true, signal });
     box.addEventListener("touchmove", byPerson, { passive: true, signal });
-    box.addEventListener("keydown", byPerson, { signal });
+    box.addEventListener("keydown", onKeyDown, { signal });
     box.addEventListener("pointerdown", onPointerDown, { signal });
     window.addEventListener("pointerup", onPointerUp, { signal });
     box.addEventListener("scroll", onScroll, { passive: true, signal });
     box.addEventListener("click", onClick, { capture: true, signal });
     const stopFollowing = atEnd.subscribe((isAtEnd) => {
-      if (isAtEnd) box.scrollTop = box.scrollHeight;
+      if (!isAtEnd) return;
+      // However shortly before the person has scrolled: what moves now is the conversation itself.
+      scrolledAt = Number.NEGATIVE_INFINITY;
+      box.scrollTop = box.scrollHeight;
     });
     const { readingPlace } = session;
     if (readingPlace) {
