@@ -1,14 +1,8 @@
+import type { Place } from "./table-view.ts";
+
 /** A chart or picture on a sheet. */
-export interface Drawing {
-  /** The cell in which it begins, counted from 0, and the distance from that cell's corner in pixels. */
-  row: number;
-  column: number;
-  left: number;
-  top: number;
-  /** Its size in pixels, and how many rows and columns it covers in the file. */
-  width: number;
-  height: number;
-  rows: number;
+export interface Drawing extends Place {
+  /** How many columns it covers in the file. */
   columns: number;
   /** What it shows, in the author's words. */
   description: string;

@@ -20,17 +20,21 @@ interface Table {
   overlays?: readonly Overlay[];
 }
 
-/** An element above the cells, with the cell in which it begins and the distance from that cell's corner. */
-export interface Overlay {
-  element: HTMLElement;
+/** Where something lies above the cells. */
+export interface Place {
+  /** The cell in which it begins, counted from 0, and the distance from that cell's corner in pixels. */
   row: number;
   column: number;
   left: number;
   top: number;
-  /** The size that it should have, and the number of rows that it may cover. */
+  /** The size in pixels that it should have, and the number of rows that it may cover. */
   width: number;
   height: number;
   rows: number;
+}
+
+export interface Overlay extends Place {
+  element: HTMLElement;
 }
 
 /**
