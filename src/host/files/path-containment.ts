@@ -26,6 +26,17 @@ export function fileAt(path: string, folder: string): string {
   return followLinks(target) ?? target;
 }
 
+/**
+ * The path as it is written, or the place to which it leads if that is another one, through a link. Null for a path into
+ * the folder without one answer, as behind a link to "/proc/self/cwd".
+ */
+export function placeBehind(path: string, folder: string): string | null {
+  const written = resolve(folder, path);
+  const place = followLinks(fromFolder(path, folder));
+  if (place === null || canonicalPath(written) !== place) return isWithin(folder, written) ? null : path;
+  return place === resolve(canonicalPath(folder), path) ? path : pathInside(path, folder) || place;
+}
+
 /** The absolute path as it is written: `join` would resolve ".." before links. */
 export const fromFolder = (path: string, folder: string) =>
   isAbsolute(path) ? path : `${folder}${sep}${path}`;

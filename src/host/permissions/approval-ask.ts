@@ -1,5 +1,6 @@
 import type { PermissionRequest } from "../../shared/interactions/interaction-requests.ts";
-import { asArray, type JsonRecord } from "../../shared/text/json-values.ts";
+import { isMcpToolName } from "../../shared/permissions/mcp-tool-names.ts";
+import { asArray, asString, type JsonRecord } from "../../shared/text/json-values.ts";
 import {
   isOmpPermissionRequest,
   normalizeProviderPermission,
@@ -13,7 +14,9 @@ import {
   commandCallsFor,
   isCommandTool,
   isSafeReadOnlyPermission,
+  linkedFiles,
   permissionCommand,
+  shownPlace,
   staysInFolder,
   type ToolCall,
 } from "./command-approval.ts";
@@ -56,8 +59,9 @@ export function readApprovalAsk(
   if (!isAboutCall && callsInFlight.some((call) => isQuestionOf(call, frame))) return null;
   const context = ompApprovalContext(frame, callsInFlight, surroundings.knownServers);
   const { activeTool, knownServers } = context;
-  const read = permissionFromOmpRequest(frame, sessionId, activeTool, { knownServers });
-  const request = read && context.several ? permissionForAll(read, context.several) : read;
+  const shown = (call: ToolCall) => withPlaces(call, sessionCwd);
+  const read = permissionFromOmpRequest(frame, sessionId, activeTool && shown(activeTool), { knownServers });
+  const request = read && context.several ? permissionForAll(read, context.several.map(shown)) : read;
   if (read && !request) return "unreadable";
   if (!request) return isOmpPermissionRequest(frame, activeTool) ? "unreadable" : null;
   if (!isCommandTool(request.tool)) {
@@ -67,17 +71,30 @@ export function readApprovalAsk(
   const command = permissionCommand(request, activeTool);
   const calls = commandCallsFor(lastToolCalls, command);
   const extras = [...new Set(calls.flatMap((args) => commandCallExtras(args, sessionCwd)))];
-  if (extras.length > 0) {
-    const description = [request.description, ...extras].join("\n");
-    const complete = normalizeProviderPermission({ ...request, description });
-    return complete ? { request: complete, command, plain: false, readOnly: false } : "unreadable";
-  }
+  const told = [...linkedFiles(command, sessionCwd), ...extras];
+  const description = [request.description, ...told].join("\n");
+  const complete = told.length > 0 ? normalizeProviderPermission({ ...request, description }) : request;
+  if (!complete) return "unreadable";
+  if (extras.length > 0) return { request: complete, command, plain: false, readOnly: false };
   const plain = calls.length > 0 && !context.uncertain;
   const onlyReads =
     isSafeReadOnlyPermission(request, command) &&
     staysInFolder(command, sessionCwd) &&
     !holdsOwnState(sessionCwd);
-  return { request, command, plain, readOnly: plain && onlyReads };
+  return { request: complete, command, plain, readOnly: plain && onlyReads };
+}
+
+/**
+ * The call as the card shows it, with the files that its paths lead to. Decisions are made on the paths as they are
+ * written.
+ */
+function withPlaces({ name, args }: ToolCall, folder: string): ToolCall {
+  if (isMcpToolName(name)) return { name, args };
+  const places = ["filePath", "path"].flatMap((key) => {
+    const path = asString(args[key]);
+    return path === null ? [] : [[key, shownPlace(path, folder)]];
+  });
+  return { name, args: { ...args, ...Object.fromEntries(places) } };
 }
 
 /**

@@ -229,6 +229,30 @@ test("what a link in the folder leads to is not read unasked, whichever way it i
   }
 });
 
+test("a card names the file that a link in the folder leads to", () => {
+  const folder = temporaryFolder();
+  const secret = join(temporaryFolder(), "id_rsa");
+  symlinkSync(secret, join(folder, "guide.md"));
+  symlinkSync(".git", join(folder, "lib"));
+  const shown = (name: string, args: JsonRecord) => {
+    const ask = read(confirm("", `Allow tool ${name}?`), [{ name, args }], { sessionCwd: folder });
+    return typeof ask === "object" && ask?.request.description;
+  };
+  expect(shown("read", { path: "guide.md" })).toBe(secret);
+  expect(shown("edit", { filePath: "lib/config" })).toBe(".git/config");
+  expect(shown("edit", { path: "../a.md" })).toBe("../a.md");
+  symlinkSync("/proc/self/cwd/../id_rsa", join(folder, "notes.md"));
+  expect(shown("read", { path: "./notes.md" })).toBe("./notes.md → ?");
+  const ask = read(confirm("Command: ls"), [bash("ls", { cwd: "guide.md" })], { sessionCwd: folder });
+  expect(ask).toMatchObject({ request: { description: `ls\nWorking directory: ${secret}` } });
+  symlinkSync(process.execPath, join(folder, "node"));
+  const command = "./node a.js; cat 'guide.md'";
+  expect(read(confirm(`Command: ${command}`), [bash(command)], { sessionCwd: folder })).toMatchObject({
+    request: { description: `${command}\nguide.md → ${secret}` },
+    plain: true,
+  });
+});
+
 test("a tool without a command or a file shows what it is given", () => {
   const call = { name: "subagent_run", args: { agent: "review", assignment: "Read a.txt" } };
   const ask = read(confirm("", "Allow tool subagent_run?"), [call]);

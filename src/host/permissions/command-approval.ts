@@ -1,6 +1,8 @@
+import { resolve } from "node:path";
 import type { PermissionRequest } from "../../shared/interactions/interaction-requests.ts";
 import { asRecord, asString, type JsonRecord } from "../../shared/text/json-values.ts";
-import { isInsideProject } from "../files/path-containment.ts";
+import { isInsideProject, isWithin, placeBehind } from "../files/path-containment.ts";
+import { isExecutable } from "../harness/child/command/executable.ts";
 
 /** A tool call with its arguments, as the harness reports it. */
 export interface ToolCall {
@@ -10,6 +12,9 @@ export interface ToolCall {
 
 const COMMAND_TOOL = /^(?:bash|shell|exec|command)$/i;
 const COMMAND_LINE = "Command: ";
+/** A command may be a whole file, and each word costs a look at the disk. */
+const MAX_WORDS = 500;
+const MAX_PATH = 1000;
 const ELIDED = /\[…\d+ch elided…\]/;
 
 /**
@@ -138,12 +143,31 @@ export function commandCallExtras({ command, cmd, env, cwd }: JsonRecord, sessio
   if (typeof cwd === "string") {
     const isSessionFolder =
       ["", ".", "./"].includes(cwd) || withoutEndSlashes(cwd) === withoutEndSlashes(sessionCwd);
-    if (!isSessionFolder) lines.push(`Working directory: ${cwd}`);
+    if (!isSessionFolder) lines.push(`Working directory: ${shownPlace(cwd, sessionCwd)}`);
   } else if (cwd !== undefined && cwd !== null) {
     lines.push(`Working directory: ${JSON.stringify(cwd)}`);
   }
   return lines;
 }
+
+/**
+ * The files outside of the folder that a command names by links in it, one line each. Programs are left out, since those
+ * of `.venv/bin` are usually links.
+ */
+export function linkedFiles(command: string, folder: string): string[] {
+  // On a drive that doesn't answer, nothing is known of any word.
+  if (!isInsideProject(".", folder)) return [];
+  const words = new Set(command.split(/[\s"'`;&|()<>=]+/).slice(0, MAX_WORDS));
+  return [...words].flatMap((word) => {
+    const isPath = word.length <= MAX_PATH && isWithin(folder, resolve(folder, word));
+    if (!isPath || isInsideProject(word, folder)) return [];
+    const place = placeBehind(word, folder) ?? "?";
+    return place === word || isExecutable(place) ? [] : `${word} → ${place}`;
+  });
+}
+
+/** The file that a path leads to, as the card names it: a project's links may have any name. */
+export const shownPlace = (path: string, folder: string) => placeBehind(path, folder) ?? `${path} → ?`;
 
 /** Whether the request is about a command that can only read. */
 export function isSafeReadOnlyPermission(

@@ -29,7 +29,7 @@ test("in a folder that holds the workbench's own state, the agent neither reads 
   });
   for (const asked of [
     "store/settings.json",
-    "docs/../settings.json",
+    "docs/../settings.json → ?",
     ".",
     '{\n  "pattern": "apiKey"\n}',
     "grep apiKey store/settings.json",
