@@ -43,7 +43,7 @@ export interface BrowserObservation {
 
 export interface BrowserHost {
   execute(sessionId: string, action: BrowserAction, signal: AbortSignal): Promise<BrowserObservation>;
-  /** The name of the action's target element on the page, as the agent last saw it. */
+  /** The name of the action's target element on the page, as the agent last saw it. For a key it is the page's site. */
   nameOf(action: BrowserAction, signal: AbortSignal): Promise<string | undefined>;
 }
 

@@ -46,7 +46,7 @@ export interface PermissionRequest {
   title: string;
   description: string;
   resources: string[];
-  /** The target element's name on the web page; the text comes from the page. */
+  /** The target element's name on the web page, which comes from the page, or the site that gets a pressed key. */
   element?: string;
   /** The folder's settings make git start programs that the command doesn't name, or read another repository. */
   startsPrograms?: true;

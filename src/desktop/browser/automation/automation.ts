@@ -69,6 +69,10 @@ export class BrowserAutomation implements BrowserHost {
   }
 
   async nameOf(action: BrowserAction, signal: AbortSignal): Promise<string | undefined> {
+    if (action.action === "press_key") {
+      const url = this.#tabs.find(action.tabId)?.view.page.url ?? "";
+      return URL.canParse(url) ? new URL(url).host || undefined : undefined;
+    }
     if (!("target" in action)) return undefined;
     // The person can decide without the element's name too.
     return this.#controllers

@@ -25,13 +25,14 @@ export async function authorizeBrowserAction(
   if (!isLive(session, run) || signal.aborted) throw new Error("Browser action was cancelled.");
   const { permissionMode } = session;
   if (!browserActionNeedsPermission(action, permissionMode)) return;
+  const element = await engine.browser?.nameOf(action, signal);
+  if (!isLive(session, run) || signal.aborted) throw new Error("Browser action was cancelled.");
+  // With the name, since a permission to press Enter on one site must not count on another.
   const content = createHash("sha256")
-    .update(JSON.stringify(action, null, 2))
+    .update(JSON.stringify({ ...action, element }, null, 2))
     .digest("hex");
   const grantKey = `browser:${content}`;
   if (permissionMode !== "always-ask" && session.grants.has(grantKey)) return;
-  const element = await engine.browser?.nameOf(action, signal);
-  if (!isLive(session, run) || signal.aborted) throw new Error("Browser action was cancelled.");
   ensureRoom(session);
   // The id of the browser session means nothing to the person.
   const { sessionId: _, ...args } = action;
@@ -54,6 +55,10 @@ export async function authorizeBrowserAction(
   const approved =
     decision === "prompt" && (await askPermission(engine, session, run, { request, ...offered }, signal));
   if (!approved) throw new Error("Browser action permission was rejected or cancelled.");
+  // Unlike a click, a key also works on the page that has taken the place of the one on the card.
+  if (action.action === "press_key" && (await engine.browser?.nameOf(action, signal)) !== element) {
+    throw new Error("The tab shows another site now; read the page again.");
+  }
 }
 
 /** Always asks the person: no mode, rule or earlier answer replaces this question. */

@@ -280,3 +280,24 @@ test("connectors answer the model, nothing runs unasked, and an app goes with it
   child.write({ type: "tool_execution_end", toolCallId: "1-of-model", toolName: tool.name, result: {} });
   expect(host.of("tool-end")).toMatchObject([{ app }]);
 });
+
+test("a key that was allowed on one site is pressed on no other", async () => {
+  let site = "shop.example";
+  host = new TestEngine({ browser: { ...browser, nameOf: async () => site } });
+  const { id, child } = await host.start();
+  const press = () => child.callHost("browser_use", { action: "press_key", tabId: "1", key: "Enter" });
+  const asked = () => host.of("permission-asked").map(({ request }) => request);
+  const first = press();
+  await expect.poll(asked).toMatchObject([{ element: "shop.example" }]);
+  await host.engine.replyPermission(id, asked()[0]?.id ?? "", "session");
+  expect((await first).isError).toBeUndefined();
+  expect((await press()).isError).toBeUndefined();
+
+  site = "bank.example";
+  const second = press();
+  await expect.poll(asked).toHaveLength(2);
+  // The page leaves while the person reads the card.
+  site = "mail.example";
+  await host.engine.replyPermission(id, asked()[1]?.id ?? "", "once");
+  expect(textOf(await second)).toContain("another site");
+});
