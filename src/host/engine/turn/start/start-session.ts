@@ -178,7 +178,9 @@ function newEntry(
   const { prompt, mode, permissionMode, subagentChild, scheduledRunId } = request;
   const now = Date.now();
   // Nobody answers a scheduled run, so it may need more rights than whoever goes on with its conversation has given that.
-  const isForRunOnly = scheduledRunId !== undefined && ["accept-files", "bypass"].includes(permissionMode);
+  // Subagents are only resumed with the rights that they had.
+  const isForRunOnly =
+    scheduledRunId !== undefined && !subagentChild && ["accept-files", "bypass"].includes(permissionMode);
   return {
     cwd,
     title: sessionTitle(prompt),

@@ -121,6 +121,26 @@ test("a new session doesn't switch the branch under an agent that works in the f
   expect(git(host.cwd, "branch", "--show-current")).toBe("main");
 });
 
+test("a subagent of a scheduled run can be resumed, whatever the run is allowed", async () => {
+  let engine: Engine | undefined;
+  const extend = (created: Engine) => {
+    engine = created;
+    return {};
+  };
+  host = new TestEngine({ extend });
+  const scheduled = { scheduledRunId: "run", permissionMode: "bypass" } as const;
+  const { id } = await host.start(scheduled);
+  const subagents = engine && createChildEngine(engine, engine.sink);
+  onTestFinished(() => void subagents?.dispose());
+  const policy = { runId: "run", parentSessionId: id, parentTurnId: "turn-1", systemPrompt: "", tools: [] };
+  const request = { ...scheduled, subagentChild: policy };
+  const sessionId = (await subagents?.start(host.turn(request)))?.sessionId ?? "";
+  await vi.waitFor(() => expect(host.harness.last.sent("prompt")).toHaveLength(1));
+  host.harness.last.say("done");
+  const resumed = await subagents?.resumeChild?.(host.turn({ ...request, sessionId }));
+  expect(resumed).toMatchObject({ accepted: true });
+});
+
 test("a new child may not take the id of a session that was closed", async () => {
   host = new TestEngine();
   const { id } = await host.idle();
