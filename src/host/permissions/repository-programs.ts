@@ -112,6 +112,9 @@ const SPEAKS = /^git (push|fetch|remote (?:add|prune|set-head|show|update))\b(.*
 const STANDS_ALONE =
   /^-(?:[dfnpqtuv]+|-(?:all|atomic|delete|dry-run|follow-tags|force|force-with-lease|no-[a-z-]+|prune|quiet|set-upstream|tags|verbose|(?!rep)[a-z-]+=.*))$/;
 
+/** Whether git may be among what the command starts, by itself or for GitHub's program. */
+export const mayRunGit = (command: string) => /\b(?:git|gh)\b/.test(command);
+
 /** Whether the command reads the settings of the folder's repository. */
 export const asksRepository = (command: string) => SUBCOMMAND_BINARIES.has(command.split(/[ \t]+/)[0] ?? "");
 

@@ -8,7 +8,7 @@ import type { HarnessEventFrame } from "../../harness/child/harness-child.ts";
 import { askMethod, questionFromRequest, uiCancel } from "../../harness/child/question-frames.ts";
 import { type ApprovalAsk, readApprovalAsk } from "../../permissions/approval-ask.ts";
 import { ompFrameToolName, permissionFromOmpRequest } from "../../permissions/approval-request.ts";
-import { asksRepository, programStarters } from "../../permissions/repository-programs.ts";
+import { asksRepository, mayRunGit, programStarters } from "../../permissions/repository-programs.ts";
 import { stopChild } from "../children/child-exit.ts";
 import type { Engine } from "../state/engine.ts";
 import type { PermissionAsk, QuestionAsk } from "../state/sessions/card-table.ts";
@@ -73,7 +73,7 @@ export function handleUiRequest(
       handleApproval(engine, session, run, asked, { ...ask, request: shown }, answer);
     };
     const { command } = approval;
-    if (!/\b(?:git|gh)\b/.test(command)) {
+    if (!mayRunGit(command)) {
       decide(true);
       return;
     }

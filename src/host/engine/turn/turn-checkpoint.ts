@@ -5,6 +5,7 @@ import { log } from "../../diagnostics/log.ts";
 import type { CapturedCheckpoint } from "../../git/checkpoints/checkpoint-capture.ts";
 import { changedBetween } from "../../git/checkpoints/compare-snapshots.ts";
 import { READ_ONLY_TOOLS } from "../../harness/child/command/tool-policy.ts";
+import { mayRunGit } from "../../permissions/repository-programs.ts";
 import { ALIVE_MARKED_MS } from "../limits.ts";
 import { keepNotedWriting } from "../records/told.ts";
 import { lastAtWork, type TurnRecord } from "../records/turn-records.ts";
@@ -177,7 +178,7 @@ export function toolBegins(engine: Engine, session: LiveSession, run: TurnRun, t
   const { command, cwd } = tool.args;
   if (typeof command === "string") {
     step.names = filesNamedBy(command, resolve(session.cwd, asString(cwd) ?? ""));
-    step.isWithoutGit = !/\bgit\b/.test(command);
+    step.isWithoutGit = !mayRunGit(command);
   }
   run.openSteps.set(tool.callId, step);
 }

@@ -8,7 +8,7 @@ export interface WorkStep {
   only?: readonly string[];
   /** Files that a command says it writes, though it may write others too. */
   names?: readonly string[];
-  /** It is a command whose text doesn't name git. */
+  /** It is a command whose text names neither git nor a program that runs it. */
   isWithoutGit?: boolean;
   /** What the step found in the files that it edited, and what it left there. Absent: unknown. */
   edits?: readonly FileEdit[];
