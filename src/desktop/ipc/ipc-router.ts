@@ -12,7 +12,7 @@ import {
 } from "../../shared/protocol/ipc-protocol.ts";
 import { isAppMethod, isRequestMethod } from "../../shared/protocol/method-tables.ts";
 import type { ShellEvent } from "../../shared/protocol/shell-protocol.ts";
-import { drawableError, errorMessage } from "../../shared/text/error-message.ts";
+import { errorMessage } from "../../shared/text/error-message.ts";
 import { asRecord } from "../../shared/text/json-values.ts";
 import type { Page, Remove, Sender, Shell, ShellWindow } from "../../shell/contract.ts";
 import { PushDelivery, type PushTarget } from "./push-delivery.ts";
@@ -67,7 +67,7 @@ export function createIpcRouter({ shell, host, takesPushes, bootstrap }: IpcServ
       }
       return { id, ok: true, result: await host.handle(method, params, page) };
     } catch (error) {
-      return { id, ok: false, error: drawableError(errorMessage(error)) };
+      return { id, ok: false, error: errorMessage(error) };
     }
   };
 

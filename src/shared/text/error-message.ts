@@ -15,7 +15,8 @@ export function errorMessage(error: unknown): string {
   // These system errors are in English, so they get a translated message.
   if (typeof message === "string" && message.startsWith("ENOSPC")) return diskFullMessage();
   if (typeof message === "string" && message.startsWith("EROFS")) return readOnlyDiskMessage();
-  return typeof message === "string" && message !== "" ? message : t("Erro desconhecido.", "Unknown error.");
+  if (typeof message !== "string" || message === "") return t("Erro desconhecido.", "Unknown error.");
+  return drawableError(message);
 }
 
 export const diskFullMessage = () => t("O disco está cheio.", "The disk is full.");

@@ -49,6 +49,8 @@ test("messages", () => {
   for (const nothing of [new Error(""), "", 7, null]) expect(errorMessage(nothing)).toBe("Unknown error.");
   expect(errorMessage(new AggregateError([new Error("refused"), new Error("late")]))).toBe("refused");
   expect(errorMessage(new Error("ENOSPC: no space left on device, write"))).toBe("The disk is full.");
+  // As a remote host may say why it refuses to be connected.
+  expect(errorMessage(new Error("กขค".repeat(1_000_000)))).toHaveLength(70_000);
   expect(httpStatusMessage(403)).toBe(httpStatusMessage(401));
   expect(httpStatusMessage(499)).toBe("Request failed (499).");
 });
