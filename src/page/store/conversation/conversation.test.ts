@@ -574,6 +574,21 @@ test("an edited request removes nothing that was asked in another window meanwhi
   expect(session.problem.value).toContain("outra janela");
 });
 
+test("an earlier request can be edited while a session beside it can't be read, since its host is out of reach", async () => {
+  const { sessions, conversation, layout, requests } = openWorkbench({
+    "sessions/list": { sessions: [META, { ...META, id: "far" }] },
+    "sessions/timeline": ({ sessionId }) =>
+      sessionId === "far" ? new Promise(() => {}) : { entries: [user(0, "Frst"), answer("What?")] },
+    "agent/rewind": { forked: true, sessionId: "s2" },
+  });
+  layout.panes.value = ["s1", "far"];
+  sessions.open("far");
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  void conversation.edit(session, 0, { text: "First", references: [], attachments: [] });
+  await expect.poll(() => requests("agent/rewind")).toHaveLength(1);
+});
+
 test.each([
   ["since the last request", "build"],
   ["before the last request", "plan"],
@@ -584,6 +599,7 @@ test.each([
     "agent/rewind": { forked: true, sessionId: "s2", mode: "build" },
     "sessions/timeline": { entries, mode },
   });
+  await sessions.readList();
   const session = sessions.open("s1");
   await vi.waitFor(() => expect(session.history.value).toBe("read"));
   await conversation.setModes(session, { mode: "plan" });

@@ -43,7 +43,7 @@ export function createEarlierRequests(
   /** Fails when another window has gone on with the conversation: that would be removed unseen. */
   const ensureSeen = async (session: Session) => {
     const next = nextTurnIndex(session);
-    await sessions.refresh(false);
+    await sessions.catchUp(session);
     if (nextTurnIndex(session) > next) throw new Error(restoreTexts.continued());
   };
   const rewind = async (session: Session, turnIndex: number, files?: SeenFiles) => {

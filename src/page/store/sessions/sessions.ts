@@ -44,6 +44,8 @@ export interface Sessions extends Pick<Activity, "now" | "activities"> {
   readList(): Promise<void>;
   /** Reads everything again if pushes were missed, otherwise only what other programs have changed. */
   refresh(hasMissed: boolean): Promise<void>;
+  /** Reads what other programs have changed in this session only: another one's host may be out of reach. */
+  catchUp(session: Session): Promise<void>;
 }
 
 export function createSessions(host: Host, layout: Layout, now: () => number = Date.now): Sessions {
@@ -82,6 +84,10 @@ export function createSessions(host: Host, layout: Layout, now: () => number = D
     readOutputs: createOutputReader(host),
     readList: () => readList(known),
     refresh: (hasMissed) => refresh(known, hasMissed),
+    async catchUp(session) {
+      await readList(known);
+      if (readings.isBehind(session)) await readings.read(session);
+    },
   };
 }
 
