@@ -1,3 +1,5 @@
+import { SignInButton } from "../../pieces/sign-in-button.tsx";
+import { hasModel } from "../../store/account/settings.ts";
 import type { Session } from "../../store/session/session.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
@@ -10,6 +12,11 @@ export function Problem({ session }: { session: Session }) {
   const workbench = useWorkbench();
   const problem = session.problem.value;
   if (problem === null) return null;
+  const settings = workbench.settings.current.value;
+  // A new session offers it above.
+  const needsAccount =
+    session.id.value !== null &&
+    !hasModel({ ...settings, model: modelOf(session, workbench) || settings.model });
   return (
     <div class="problem" role="alert">
       <Mark state="failed" />
@@ -22,6 +29,7 @@ export function Problem({ session }: { session: Session }) {
           </>
         )}
       </p>
+      {needsAccount && <SignInButton />}
       <IconButton
         icon="cross"
         name={texts.close()}

@@ -14,7 +14,6 @@ import {
 } from "../../../models/custom-providers.ts";
 import { listModelChoices, listModelChoicesInTime } from "../../../models/gateway-models.ts";
 import { contextLimit } from "../../../models/token-usage.ts";
-import { gatewayEndpoint } from "../../../settings/credential-provider.ts";
 import { getSettings } from "../../../settings/host-settings.ts";
 import { PROVIDER_ID } from "./config-documents.ts";
 import type { HarnessModelSelection } from "./prepared-spawn.ts";
@@ -33,7 +32,7 @@ export async function resolveHarnessModel(preferred?: string): Promise<string> {
 
 export interface GatewayModels {
   choices: ModelChoice[];
-  /** Why the list is empty, if the gateway could not be asked. */
+  /** Why the list is empty: nobody is signed in, the gateway refused or could not be reached. */
   unlisted?: Error;
 }
 
@@ -46,15 +45,12 @@ export async function gatewayModels(preferred: string | undefined): Promise<Gate
     return { choices: await listModelChoices() };
   } catch (error) {
     log("omp", "going on without the gateway's models:", errorMessage(error));
-    // Without a credential the gateway was never asked, and the usual message fits better.
-    const isAway = gatewayEndpoint().credential !== null && error instanceof Error;
-    return { choices: [], ...(isAway && { unlisted: error }) };
+    return { choices: [], ...(error instanceof Error && { unlisted: error }) };
   }
 }
 
 /**
- * The wanted model from the lists. If the gateway could not be asked, the error says so, and not that the model is
- * missing.
+ * The wanted model from the lists. If the gateway gave no list, the error says why, and not that the model is missing.
  */
 export function modelOnOffer(
   preferred: string | undefined,

@@ -136,6 +136,10 @@ test("without the network the reason is told, not that there are no models", asy
   }
 });
 
+test("without an account that is told, not that the model is missing", async () => {
+  await expect(prepareHarnessSpawn("practice")).rejects.toThrow("Chave de API não configurada");
+});
+
 test("of a model of one's own it is told that the file with the providers can't be read", async () => {
   await signedIn();
   writeJson(harnessProvidersFile(), { ...registry, version: 2 });
