@@ -148,8 +148,7 @@ export const ShellCopy = {
   paletteShortcutTab: (number: number, modifier: string) => `${modifier}${number}`,
   paletteKeywordsChat: () => t("conversas chat mensagens", "chats messages conversations"),
   paletteKeywordsAgent: () => t("codigo agente sessoes paineis", "code agent sessions panes"),
-  paletteKeywordsSettings: () =>
-    t("ajustes preferencias configuracoes conta consumo", "settings preferences options account usage"),
+  paletteKeywordsSettings: () => t("ajustes preferencias configuracoes", "settings preferences options"),
   paletteKeywordsSchedules: () => t("tarefas agendadas agenda rotina", "scheduled tasks schedule routine"),
   paletteNewConversation: () => t("Nova conversa", "New chat"),
   paletteNewConversationDetail: () =>

@@ -5,5 +5,6 @@ export const account = settingsArea({
   id: "account",
   group: "account",
   title: texts.title,
+  keywords: "conta account",
   load: () => import("./account.tsx"),
 });

@@ -5,5 +5,6 @@ export const usage = settingsArea({
   id: "usage",
   group: "account",
   title: texts.title,
+  keywords: "consumo",
   load: () => import("./usage.tsx"),
 });
