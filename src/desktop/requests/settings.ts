@@ -11,7 +11,7 @@ import {
   saveDesktopSettings,
 } from "../../host/settings/desktop-settings.ts";
 import { validSettings } from "../../host/settings/read-settings.ts";
-import { invalidServerUrl, withoutCredential } from "../../host/settings/settings-file.ts";
+import { withoutCredential } from "../../host/settings/settings-file.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import type { ConnectionTest, Requests } from "../../shared/protocol/requests.ts";
 import type { DesktopSettings } from "../../shared/settings/settings.ts";
@@ -29,7 +29,11 @@ export function settingsRequests(host: BridgeServices, onSaved: (settings: Deskt
       // Invalid values are left out, so the stored ones stay. The credential is changed by the "app/auth" requests.
       const patch = withoutCredential(validSettings(asRecord(params.patch) ?? {}));
       const page = str(patch.verificationUrlOverride);
-      if (page !== "" && !safeServiceUrl(page)) throw invalidServerUrl();
+      if (page !== "" && !safeServiceUrl(page)) {
+        throw new Error(
+          t("Endereço inválido da página de confirmação.", "Invalid address of the confirmation page."),
+        );
+      }
       const saved = changeSettings(host, () => saveDesktopSettings(patch));
       try {
         onSaved(saved);
