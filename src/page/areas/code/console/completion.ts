@@ -30,7 +30,7 @@ export interface Suggestion {
 
 /** Whether Enter accepts this suggestion. A number after "#" matches many sessions that the person did not mean. */
 export function isNamed(suggestion: Suggestion | undefined, trigger: Trigger | null): boolean {
-  if (!suggestion || !trigger || trigger.query === "") return false;
+  if (!suggestion || !trigger) return false;
   if (trigger.kind !== "session") return true;
   const [label, query] = [plain(suggestion.label), plain(trigger.query)];
   return label.startsWith(query) || (/\D/.test(query) && label.includes(` ${query}`));

@@ -22,7 +22,7 @@ test.each([
   ["session", "portao", "Portão 12", true],
   ["session", "portao", "Pinte o portão", true],
   ["session", "tao", "Pinte o portão", false],
-  ["session", "", "Portão 12", false],
+  ["session", "", "Portão 12", true],
   ["file", "ata", "combinata.ts", true],
 ] as const)("Enter behind a %s %j takes %j: %s", (kind, query, label, isTaken) => {
   expect(isNamed({ insert: "", label, detail: "" }, { kind, start: 0, query })).toBe(isTaken);
