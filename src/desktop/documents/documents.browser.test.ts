@@ -134,6 +134,23 @@ test("a refused document costs a sentence", async () => {
   await page.getByRole("alert").filter({ hasText: "O conteúdo não corresponde à extensão." }).waitFor();
 });
 
+test("the open document follows an undo", async () => {
+  const { page } = workbench;
+  const table = await open("metas.csv", "Centro\n");
+  await table.getByText("Centro").waitFor();
+  const request = "troque Centro por Sul em metas.csv";
+  await page.getByRole("textbox", { name: "Mensagem para o agente" }).click();
+  await workbench.write(request);
+  await table.getByText("Sul").waitFor();
+  await page.getByRole("heading", { name: request, level: 2 }).hover();
+  await page
+    .getByRole("region", { name: request })
+    .getByRole("button", { name: "Desfazer alterações" })
+    .click();
+  await page.getByRole("dialog").getByRole("button", { name: "Desfazer", exact: true }).click();
+  await table.getByText("Centro").waitFor();
+});
+
 test("a large document holds up no other request", async () => {
   const { page } = workbench;
   await page.evaluate(`

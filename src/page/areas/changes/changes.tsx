@@ -3,7 +3,7 @@ import { useEffect, useState } from "preact/hooks";
 import { documentKind } from "../../../shared/documents/documents.ts";
 import type { CommitChange, CommitScope } from "../../../shared/git/commit-selection.ts";
 import type { RepoChange } from "../../../shared/git/repo-review.ts";
-import type { Session } from "../../store/session/session.ts";
+import { filesAsOf, type Session } from "../../store/session/session.ts";
 import { documentOpener } from "../../store/window/documents.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { IconButton } from "../../ui/icon-button.tsx";
@@ -40,8 +40,7 @@ function SessionChanges({ session }: { session: Session }) {
   const isRunning = session.status.value === "running" || scope?.isCommitting === true;
   useSignalEffect(() => {
     hosts.reach(session.folder.value);
-    session.status.value;
-    for (const turn of session.turns.value) turn.isUndone.value;
+    filesAsOf(session);
     void changes.read();
   });
   useEffect(() => changes.watch(), [changes]);

@@ -3,14 +3,12 @@ import { useEffect, useRef, useState } from "preact/hooks";
 import { documentKind } from "../../../shared/documents/documents.ts";
 import type { FromViewer, ToViewer, ViewerLook } from "../../../shared/documents/viewer-messages.ts";
 import { getLanguage } from "../../../shared/language/ui-language.ts";
-import type { Session } from "../../store/session/session.ts";
+import { filesAsOf, type Session } from "../../store/session/session.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { Icon } from "../../ui/icons.tsx";
 import { type Refusal, texts } from "./texts.ts";
 import "./preview.css";
 
-/** Reasons that may pass by themselves, for which the person can try again. */
-const PASSING: readonly Refusal[] = ["busy", "file-changed", "read-failed"];
 /** A document that blocks its frame for longer will not finish. */
 const MOST_PATIENCE_MS = 30_000;
 const LOOK_WHILE_RUNNING_MS = 3000;
@@ -38,7 +36,8 @@ function OpenDocument({ session, path }: { session: Session; path: string }) {
     setAttempt(attempt + 1);
   };
   useSignalEffect(() => {
-    // The agent's run may have repaired the document.
+    // The agent's run or an undo may have repaired the document.
+    filesAsOf(session);
     if (session.status.value !== "running" && refusal) retry();
   });
   if (!refusal) return <Frame key={attempt} session={session} path={path} name={name} refuse={setRefusal} />;
@@ -51,11 +50,9 @@ function OpenDocument({ session, path }: { session: Session; path: string }) {
       <div class="refused" role="alert">
         <b>{texts.refused()}</b>
         <p>{texts.reason(refusal)}</p>
-        {PASSING.includes(refusal) && (
-          <button type="button" class="button quiet" onClick={retry}>
-            {texts.tryAgain()}
-          </button>
-        )}
+        <button type="button" class="button quiet" onClick={retry}>
+          {texts.tryAgain()}
+        </button>
       </div>
     </div>
   );
@@ -74,6 +71,7 @@ function Frame({ session, path, name, refuse }: FrameProps) {
   const [address, setAddress] = useState("");
   const frame = useRef<HTMLIFrameElement>(null);
   const isRunning = session.status.value === "running";
+  const asOf = filesAsOf(session);
   const read = useRef(async () => {});
 
   useEffect(() => {
@@ -152,13 +150,13 @@ function Frame({ session, path, name, refuse }: FrameProps) {
     const again = () => void read.current();
     window.addEventListener("focus", again);
     const timer = isRunning ? setInterval(again, LOOK_WHILE_RUNNING_MS) : undefined;
-    // The agent may have changed the document in the run that has just ended.
+    // The run that has just ended, or an undo, may have changed the document.
     if (!isRunning) again();
     return () => {
       window.removeEventListener("focus", again);
       clearInterval(timer);
     };
-  }, [isRunning]);
+  }, [isRunning, asOf]);
 
   if (address === "") return null;
   return (

@@ -1,5 +1,5 @@
 import { useEffect, useState } from "preact/hooks";
-import type { Session } from "../../store/session/session.ts";
+import { filesAsOf, type Session } from "../../store/session/session.ts";
 import { useWorkbench } from "../../store/workbench.ts";
 import { languageOf } from "../../text/change-view.tsx";
 import { CodeLine, useCodeLines } from "../../text/code.tsx";
@@ -8,16 +8,16 @@ import { texts } from "./texts.ts";
 
 const SHOWN_AT_FIRST = 120;
 
-/** The present content of a file, read again when the agent may have changed it. */
+/** The present content of a file, read again when the agent or an undo may have changed it. */
 export function CodeExcerpt({ path, session }: { path: string; session: Session }) {
   const { host } = useWorkbench();
   const { run, problem } = useAction();
   const [code, setCode] = useState("");
-  const isRunning = session.status.value === "running";
+  const asOf = filesAsOf(session);
   useEffect(() => {
     const sessionId = session.id.peek() ?? "";
     void run(async () => setCode((await host.request("app/whiteboard/readCode", { sessionId, path })).text));
-  }, [host, session, path, isRunning]);
+  }, [host, session, path, asOf]);
   return problem ? <Failure message={problem} /> : <Code code={code} path={path} />;
 }
 

@@ -199,6 +199,10 @@ export function takeOut(session: Session, sent: Writing): void {
   session.choices.value = {};
 }
 
+/** Changes when a run of the agent begins, ends or is undone: all of these change the session's files. */
+export const filesAsOf = ({ status, turns }: Session): string =>
+  [status.value, ...turns.value.map((turn) => turn.isUndone.value)].join(" ");
+
 /** The number of the next request. */
 export function nextTurnIndex(session: Session): number {
   return (session.turns.peek().findLast((turn) => turn.request)?.request?.turnIndex ?? -1) + 1;
