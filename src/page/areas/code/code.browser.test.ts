@@ -135,6 +135,22 @@ test("consent is given on purpose: a card takes no focus and no click in its fir
   expect(await focused(page)).toBe("Mensagem para o agente");
 });
 
+test("the card for an edit shows what it would change", async () => {
+  const page = await openPage(browser, folder, "code/running");
+  await page.getByRole("button", { name: "Permitir uma vez" }).waitFor();
+  await page.evaluate(`{
+    const push = (event) => vorq.play.push({ kind: "agent-event", key: "s1", event });
+    const request = { id: "p2", sessionID: "s1", tool: "edit", title: "", description: "ata.md", resources: [], grantKey: "k" };
+    push({ type: "permission-resolved", requestID: "p1", reply: "once" });
+    push({ type: "tool-start", callId: "new", name: "edit", args: { path: "ata.md", old: "R$ 10", new: "R$ 99" } });
+    push({ type: "permission-asked", request });
+  }`);
+  await page
+    .getByRole("group", { name: /Alterar/ })
+    .getByText("new: R$ 99")
+    .waitFor();
+});
+
 test("several questions are answered one by one, with a look at another session, and sent together", async () => {
   const page = await openPage(browser, folder, "code/question");
   const card = page.getByRole("group", { name: /Formato das datas/ });

@@ -1,11 +1,12 @@
 import { useId, useState } from "preact/hooks";
-import { toolFamily, toolName } from "../../../../shared/activity-texts/tool-texts.ts";
+import { toolFamily, toolName, toolPath } from "../../../../shared/activity-texts/tool-texts.ts";
 import type { PermissionRequest } from "../../../../shared/interactions/interaction-requests.ts";
 import type { OfferedRuleResult, RuleScope } from "../../../../shared/permissions/rule-offer.ts";
 import { shownPath } from "../../../../shared/permissions/shown-path.ts";
 import { isProjectless } from "../../../../shared/sessions/projectless-folder.ts";
 import { errorMessage } from "../../../../shared/text/error-message.ts";
 import { asRecord, parseJson, str } from "../../../../shared/text/json-values.ts";
+import { truncate } from "../../../../shared/text/output-caps.ts";
 import { answerPlace } from "../../../store/session/cards.ts";
 import type { Card, Session } from "../../../store/session/session.ts";
 import { tellBriefly } from "../../../store/window/brief-notice.ts";
@@ -74,6 +75,7 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
   const wished = revealed(wishedFor(request));
   // Without arguments the agent's text only repeats the tool's name.
   const saysNothing = wished === "{}" || wished === `Allow tool ${request.tool}?`;
+  const change = revealed(changesIn(session, request));
   const pattern = revealed(offer?.pattern.replace(/^cmd /, "") ?? "");
   const offerMenu = offer && (
     <Popup
@@ -151,6 +153,7 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
       ) : (
         !saysNothing && <Wished text={wished} />
       )}
+      {change && <Wished text={change} />}
       {request.startsPrograms && <p>{texts.startsPrograms()}</p>}
       {problem && (
         <p class="problem" role="alert">
@@ -199,6 +202,27 @@ function wishedFor({ title, description, resources }: PermissionProps["card"]["r
     lines.includes(resource) || words.some((word) => word.endsWith(resource));
   const others = resources.map(shownPath).filter((resource) => !isNamed(resource));
   return [description || title, ...others].join("\n");
+}
+
+/** Longer texts would block the window. */
+const MOST_CHANGE = 100_000;
+
+/**
+ * What the edits that wait would write, as the agent has put it. All of them, since a request doesn't say which one it
+ * means. "" for other tools, and for subagents, whose calls are not in the session's turns.
+ */
+function changesIn({ turns }: Session, { tool, subagent }: PermissionRequest): string {
+  if (subagent || !["write", "edit"].includes(toolFamily(tool))) return "";
+  const items = turns.value.at(-1)?.items.value ?? [];
+  const edits = items.flatMap((item) =>
+    item.kind === "tool" && item.name === tool && item.result.value === null ? [item.args] : [],
+  );
+  const lines = edits.flatMap((args) =>
+    Object.entries(args)
+      .filter(([, value]) => edits.length > 1 || value !== toolPath(args))
+      .map(([key, value]) => `${key}: ${typeof value === "string" ? value : JSON.stringify(value, null, 2)}`),
+  );
+  return truncate(lines.join("\n"), MOST_CHANGE);
 }
 
 /** Describes the work of tools whose names say little: "consultar a agenda", "delegar a revisor". */
