@@ -64,7 +64,7 @@ export function PermissionMenu({
 const MODES: Record<PermissionMode, () => { label: string; detail: string }> = {
   "always-ask": () => ({
     label: text("Perguntar sempre", "Always ask"),
-    detail: text("Você aprova cada comando e alteração", "You approve each command and change"),
+    detail: text("Você aprova cada passo do agente", "You approve each step of the agent"),
   }),
   auto: () => ({
     label: text("Automático", "Automatic"),
