@@ -208,18 +208,20 @@ function wishedFor({ title, description, resources }: PermissionProps["card"]["r
 const MOST_CHANGE = 100_000;
 
 /**
- * What the edits that wait would write, as the agent has put it. All of them, since a request doesn't say which one it
+ * What the edits that wait for this file would write, as the agent has put it: a request doesn't say which of them it
  * means. "" for other tools, and for subagents, whose calls are not in the session's turns.
  */
-function changesIn({ turns }: Session, { tool, subagent }: PermissionRequest): string {
+function changesIn({ turns }: Session, { tool, description, subagent }: PermissionRequest): string {
   if (subagent || !["write", "edit"].includes(toolFamily(tool))) return "";
   const items = turns.value.at(-1)?.items.value ?? [];
-  const edits = items.flatMap((item) =>
+  const waiting = items.flatMap((item) =>
     item.kind === "tool" && item.name === tool && item.result.value === null ? [item.args] : [],
   );
+  const ofFile = waiting.filter((args) => toolPath(args) === description);
+  const edits = ofFile.length > 0 ? ofFile : waiting;
   const lines = edits.flatMap((args) =>
     Object.entries(args)
-      .filter(([, value]) => edits.length > 1 || value !== toolPath(args))
+      .filter(([, value]) => value !== description)
       .map(([key, value]) => `${key}: ${typeof value === "string" ? value : JSON.stringify(value, null, 2)}`),
   );
   return truncate(lines.join("\n"), MOST_CHANGE);
