@@ -236,6 +236,20 @@ test.runIf(process.platform === "linux")(
   },
 );
 
+test("of a server's database comes back all or nothing", async () => {
+  mkdirSync(join(host.cwd, "data/shop"), { recursive: true });
+  const files = ["a.txt", "data/ibdata1", "data/log", "data/shop/orders"];
+  for (const name of files) host.write(name, "old\n");
+  const id = await runs("echo 1 | tee a.txt data/log");
+  expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ restored: ["a.txt", "data/log"] });
+  // The server writes the rest when it ends.
+  host.write("data/shop/orders", "new\n");
+  expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({
+    restored: ["a.txt"],
+    leftOut: ["data/log"],
+  });
+});
+
 test.runIf(process.platform === "linux").each([false, true])(
   "what stayed at an undo, since a program had it open, comes back when an earlier request is undone (edited: %s)",
   async (isEdited) => {

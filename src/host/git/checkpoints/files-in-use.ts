@@ -16,6 +16,12 @@ const ONLY_WHILE_RUNNING = "postmaster.pid";
 /** Other servers have one of these open there. It may stay when they end, and other folders may have such a file too. */
 const OPEN_WHILE_RUNNING = ["mongod.lock", "ibtmp1", "LOCK"];
 
+/** One of these stands in a folder that is one database of a server, also when that doesn't run. */
+const IN_DATABASES = ["PG_VERSION", "ibdata1", "WiredTiger"];
+
+export const isDatabaseFolder = (folder: string): boolean =>
+  IN_DATABASES.some((name) => entryAt(join(folder, name))?.isFile());
+
 /** The database to which a file beside it belongs, else the file itself. */
 export function databaseOf(path: string): string {
   const end = BESIDE_DATABASES.find((beside) => path.endsWith(beside)) ?? "";

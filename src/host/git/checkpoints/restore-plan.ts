@@ -4,6 +4,7 @@ import { foldersAbove } from "../../files/folders-above.ts";
 import { filterInTurns } from "../../waiting/in-turns.ts";
 import type { CapturedCheckpoint } from "./checkpoint-capture.ts";
 import { differencesFrom, presentTree } from "./compare-snapshots.ts";
+import { isDatabaseFolder } from "./files-in-use.ts";
 import { repoPaths } from "./git-paths.ts";
 import { changedPlaces, ignoredInNewFolders } from "./left-as-is.ts";
 import { isLeftOut } from "./new-files.ts";
@@ -73,6 +74,8 @@ export async function planRestore(
   for (const path of converted) differences.set(path, { before: {}, now: {} });
   const facts = await gatherFacts(snapshot, [...new Set([...wanted, ...converted])], differences, times);
   const decisions = new Map([...facts].map(([path, known]) => [path, decisionFor(known)]));
+  const torn = await tornDatabases(repoRoot, decisions, [...differences.keys(), ...missing]);
+  for (const path of torn) decisions.set(path, "inUse");
   const takenIn = new Map<string, string>();
   for (const [path, { takenInBy }] of facts) {
     if (takenInBy === undefined) continue;
@@ -116,4 +119,23 @@ export async function planRestore(
     ...(moved.length > 0 && { moved: new Map(moved) }),
     ...(madeFolders.length > 0 && { madeFolders }),
   };
+}
+
+/**
+ * The files of servers' databases that would be taken back while others of the same database stay as they are: it would
+ * no longer start. `changed` has all places that may differ from the snapshot.
+ */
+async function tornDatabases(
+  root: string,
+  decisions: ReadonlyMap<string, Decision>,
+  changed: readonly string[],
+): Promise<string[]> {
+  const isTakenBack = (path: string) => ["restored", "deleted"].includes(decisions.get(path) ?? "");
+  const takenBack = [...decisions.keys()].filter(isTakenBack);
+  const staying = changed.filter((place) => !isTakenBack(place) && decisions.get(place) !== "unchanged");
+  const isTorn = (folder: string) =>
+    isDatabaseFolder(join(root, folder)) &&
+    staying.some((place) => place.startsWith(`${folder}/`) || `${folder}/`.startsWith(place));
+  const torn = new Set(await filterInTurns([...new Set(takenBack.flatMap(foldersAbove))], isTorn));
+  return takenBack.filter((path) => foldersAbove(path).some((folder) => torn.has(folder)));
 }
