@@ -9,6 +9,7 @@ import { applyRestore } from "../../git/checkpoints/checkpoint-restore.ts";
 import { changedBetween, presentTree } from "../../git/checkpoints/compare-snapshots.ts";
 import type { WorkTimes } from "../../git/checkpoints/path-facts.ts";
 import { planRestore, type RestorePlan } from "../../git/checkpoints/restore-plan.ts";
+import { unstageUndone } from "../../git/checkpoints/staged-work.ts";
 import { standingAt } from "../../git/checkpoints/standing-files.ts";
 import { filterInTurns } from "../../waiting/in-turns.ts";
 import type { TurnRecord } from "../records/turn-records.ts";
@@ -146,6 +147,11 @@ export async function restoreTurn(
   }
   const { failed } = await applyRestore(checkpoint, plan, found.lookedAt, since);
   const { restored, deleted, inUse = [] } = plan;
+  if (present) {
+    const stay = new Set(failed);
+    const undone = [...restored, ...deleted].filter((path) => !stay.has(path));
+    await unstageUndone(checkpoint, present.tree, undone);
+  }
   if (restored.length + deleted.length > failed.length) {
     // Recorded, so that the undo's own changes don't count as other people's work.
     const undone = await presentTree(checkpoint.repoRoot);

@@ -236,6 +236,23 @@ test.runIf(process.platform === "linux")(
   },
 );
 
+test("what the agent has staged is not committed after an undo, and what the person has staged still is", async () => {
+  const git = (...words: string[]) => execFileSync("git", words, { cwd: host.cwd, encoding: "utf8" });
+  const files = ["gone.txt", "moved.txt", "edited.txt", "mine.txt", "partly.txt"];
+  for (const name of files) host.write(name, "old\n");
+  git("add", ".");
+  git("-c", "user.name=a", "-c", "user.email=a@example.com", "commit", "-qm", "all");
+  for (const name of ["mine.txt", "partly.txt", "new.txt"]) host.write(name, "mine\n");
+  git("add", ".");
+  host.write("partly.txt", "mine\nnot staged\n");
+  const before = git("status", "--porcelain");
+  const id = await runs(
+    "git rm -q gone.txt; git mv moved.txt to.txt; git restore partly.txt; echo 1 | tee edited.txt > made.txt; git add .",
+  );
+  expect(await host.agent.restoreTurn(id, 0)).toMatchObject({ failed: [] });
+  expect(git("status", "--porcelain")).toBe(before);
+});
+
 test("of a server's database comes back all or nothing", async () => {
   mkdirSync(join(host.cwd, "data/shop"), { recursive: true });
   const files = ["a.txt", "data/ibdata1", "data/log", "data/shop/orders"];

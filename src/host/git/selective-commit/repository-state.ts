@@ -25,6 +25,9 @@ const UNDER_WAY = [
   "BISECT_LOG",
 ];
 
+export const isGitUnderWay = (inGitDir: readonly string[]): boolean =>
+  UNDER_WAY.some((name) => inGitDir.includes(name));
+
 /** The state of a repository on which a selection is based. */
 export interface RepositoryState {
   scope: Omit<CommitScope, "folder">;
@@ -63,7 +66,7 @@ export async function readState(worktree: Worktree): Promise<RepositoryState> {
 }
 
 function reasonToWait(branch: string, entries: StatusEntry[], inGitDir: string[]): string | undefined {
-  if (UNDER_WAY.some((name) => inGitDir.includes(name))) {
+  if (isGitUnderWay(inGitDir)) {
     return t(
       "Conclua a operação Git em andamento antes de fazer commit.",
       "Finish the Git operation in progress before committing.",

@@ -1,0 +1,45 @@
+import { readdir } from "node:fs/promises";
+import { log } from "../../diagnostics/log.ts";
+import { runGit } from "../command/run-git.ts";
+import { repositoryFolders } from "../repository.ts";
+import { isGitUnderWay } from "../selective-commit/repository-state.ts";
+import type { CapturedCheckpoint } from "./checkpoint-capture.ts";
+import { names } from "./git-paths.ts";
+
+/**
+ * Agents use `git mv`, `git rm` and `git add`. After an undo, the next commit would still take what they have staged so:
+ * a file that is back would be deleted for everybody else. So where the index has just what was undone, it gets what the
+ * last commit has, unless the file had other changes before: then the person may have staged it.
+ */
+export async function unstageUndone(
+  { commit, repoRoot }: CapturedCheckpoint,
+  /** The tree from before the undo. */
+  undone: string,
+  paths: readonly string[],
+): Promise<void> {
+  const repository = await repositoryFolders(repoRoot);
+  const inGitDir = repository && (await readdir(repository.gitDir).catch(() => undefined));
+  // What a merge has staged belongs to its commit.
+  if (!inGitDir || isGitUnderWay(inGitDir)) return;
+  const differing = async (...between: string[]) => {
+    const { ok, stdout } = await runGit([...between, "--no-renames", "-z"], repoRoot);
+    return ok ? names(stdout) : undefined;
+  };
+  const staged = await differing("diff-index", "--cached", "--no-abbrev", "HEAD");
+  if (!staged?.length) return;
+  const others = await differing("diff-index", "--cached", "--name-only", undone);
+  const changedBefore = await differing("diff-tree", "-r", "--name-only", "HEAD", commit);
+  if (!others || !changedBefore) return;
+  const [isBack, isOther, hadChanges] = [new Set(paths), new Set(others), new Set(changedBefore)];
+  const entries: string[] = [];
+  const pieces = staged.values();
+  for (const piece of pieces) {
+    const path = pieces.next().value ?? "";
+    const [mode = "", , id = "", , change = ""] = piece.slice(1).split(" ");
+    if (!isBack.has(path) || isOther.has(path) || (hadChanges.has(path) && change !== "D")) continue;
+    entries.push(`${mode} ${id}\t${path}`);
+  }
+  if (entries.length === 0) return;
+  const update = await runGit(["update-index", "-z", "--index-info"], repoRoot, { input: entries });
+  if (!update.ok) log("checkpoint", "o índice ficou como estava:", update.stderr.trim());
+}
