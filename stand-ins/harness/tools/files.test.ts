@@ -292,6 +292,13 @@ test("packages are left out of a new repository, and a folder's name may look li
   expect(await said("grep", { pattern: needle, files: "node_modules/**" })).toBe(named);
 });
 
+test("files are found in a folder with a long name", async () => {
+  const { cwd, said } = workIn({ "src/shared/text/a.ts": "" });
+  execFileSync("git", ["init", "--quiet"], { cwd });
+  execFileSync("git", ["add", "."], { cwd });
+  expect(await said("glob", { pattern: "src/shared/text/*.ts" })).toBe("src/shared/text/a.ts");
+});
+
 test("outside of repositories each folder's own list of what it ignores holds", async () => {
   const { said } = workIn({
     "a/.gitignore": "dist\n",

@@ -400,8 +400,16 @@ async function git(words: string[], cwd: string, signal: AbortSignal): Promise<s
 /** A plain folder may contain repositories, each with ignored files. */
 const outside = (kind: Place["kind"]) => ["--no-index", ...(kind === "plain" ? ["--exclude-standard"] : [])];
 
+/**
+ * `git ls-files` cuts the folder that all paths have in common from the beginning of each, also from what is excluded:
+ * "src/shared/text/*" would then exclude "**". This path has none in common with others, and is excluded itself.
+ */
+const NO_COMMON_FOLDER = ":(literal)node_modules/node_modules";
+
 function pathsOf(pattern: string): string[] {
-  const packages = pattern.includes("node_modules") ? [] : [":(exclude,glob)**/node_modules/**"];
+  const packages = pattern.includes("node_modules")
+    ? []
+    : [NO_COMMON_FOLDER, ":(exclude,glob)**/node_modules/**"];
   // Folders of web pages are often named "[id]", which in a pattern means one of these letters.
   const patterns = choices(pattern).flatMap((one) => [...new Set([one, one.replaceAll("[", "[[]")])]);
   return [...patterns.map((one) => `:(glob)${one}`), ...packages];
