@@ -147,6 +147,8 @@ test("reads and writes in a frame of another site", async () => {
 
 test("sees the part of a page that it has scrolled to, and clicks by the picture", async () => {
   const page = await visit("long");
+  // As before a field is filled.
+  await page.act("press_key", { key: "Control+a" });
   await page.act("scroll", { x: 0, y: 5000 });
   const { screenshot } = await page.act("screenshot");
   const button = page.seen().elements[0];

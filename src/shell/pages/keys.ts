@@ -43,7 +43,10 @@ export function guardKeys(reporter: string, topReports: boolean): void {
  * down all scrolling, so it exists only while the key is held.
  */
 export function stopWheelZoom(): void {
-  const cancel = (event: PageEvent) => event.preventDefault();
+  // Of an agent's Ctrl+A no event tells that Ctrl was released, and it has to be able to scroll afterwards.
+  const cancel = (event: PageEvent) => {
+    if (event.ctrlKey) event.preventDefault();
+  };
   let held = false;
   const look = ({ ctrlKey }: PageEvent) => {
     if (ctrlKey === held) return;
