@@ -15,6 +15,8 @@ import type { CallSurroundings } from "./native-tools.ts";
 /** Errors are usually at the beginning or the end of an output. */
 const MAX_HEAD = 8_000;
 const MAX_TAIL = 24_000;
+/** Some programs also colour what no terminal shows. The model would read more of these signs than words. */
+const COLOURS = /\x1b\[[\d;]*m/g;
 const MAX_WAIT_MS = 2 ** 31 - 1;
 const REPORT_EVERY_MS = 100;
 const DEFAULT_TIMEOUT_SECONDS = 600;
@@ -101,7 +103,7 @@ export async function runCommand(args: JsonRecord, surroundings: CallSurrounding
   signal.addEventListener("abort", stop, { once: true });
   try {
     const ending = await Promise.race([ended(child, closed), leftOpen]);
-    const text = output();
+    const text = output().replace(COLOURS, "");
     if (group && !isAlive(-group)) guard("-", group);
     else if (group && !late && !signal.aborted) guard("left", group);
     const hasEnded = child.exitCode !== null || child.signalCode !== null;
