@@ -693,6 +693,14 @@ test("calls without ids are told apart", async () => {
   expect(model.requests.at(-1)?.raw).toMatch(/first text.*second text/);
 });
 
+test("a tool is also found by its name in capitals", async () => {
+  const calls = [{ id: "0", name: "Read", args: { path: "a.txt" } }];
+  const answer = (_: StrictRequest, count: number) => (count === 0 ? { calls } : { text: "Done." });
+  const { model, say } = await talk("openai-completions", answer, { "a.txt": "what was read" });
+  await say("Work.");
+  expect(model.requests.at(-1)?.raw).toContain("what was read");
+});
+
 /** Whether a request and the answer that it allows take more than this many tokens together. */
 const isOver = (max: number) => (request: StrictRequest) =>
   request.raw.length / 4 + Number(request.body.max_tokens ?? request.body.max_output_tokens) > max;

@@ -8,6 +8,7 @@ import { ModelFailure } from "../models/event-stream.ts";
 import { offeredName } from "../models/tool-schemas.ts";
 import { sendFrame } from "../output.ts";
 import { type Session, thinkingLevel } from "../session.ts";
+import { NATIVE_TOOLS } from "../tools/native-tools.ts";
 import { carryOutAll } from "./calls.ts";
 import { offeredTools } from "./offered-tools.ts";
 
@@ -72,8 +73,13 @@ export async function modelRound(
     const { entries } = session.conversation;
     const messages = [...session.conversation.modelMessages(), ...encouragement(entries)];
     const outcome = await askChosenModel(session, messages, draft, signal, body);
+    const tools = [...session.hostTools, ...NATIVE_TOOLS];
     for (const call of draft.calls()) {
-      call.name = session.hostTools.find(({ name }) => offeredName(name) === call.name)?.name ?? call.name;
+      const meant =
+        tools.find(({ name }) => offeredName(name) === call.name) ??
+        // Some models write "Read" for "read".
+        tools.find(({ name }) => name === call.name.toLowerCase());
+      call.name = meant?.name ?? call.name;
     }
     const lastCall = draft.calls().at(-1);
     stopReason = lastCall ? "toolUse" : "stop";
