@@ -17,6 +17,10 @@ test("of a line that was written over only the last state is left", () => {
   expect(settledTerminalText("a\r\n\u001b[32m10%\r50%\r100%\u001b[0m\r\nb\r")).toBe("a\r\n100%\r\nb\r");
 });
 
+test("a quotation mark in a wrong encoding hides nothing", () => {
+  expect(settledTerminalText("â€\u009d a\nb")).toBe("â€  a\nb");
+});
+
 test("plain text keeps the end of a long output", () => {
   const text = plainTerminalText(["a".repeat(200_000), "b", "c".repeat(MAX_PREVIEW_SNAPSHOT_CHARS - 1)]);
   expect(text).toHaveLength(MAX_PREVIEW_SNAPSHOT_CHARS);

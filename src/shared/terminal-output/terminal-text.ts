@@ -44,9 +44,12 @@ export function plainTerminalText(chunks: Iterable<string>): string {
   return kept.slice(-MAX_PREVIEW_SNAPSHOT_CHARS);
 }
 
-/** The same for finished output: of a line that was overwritten, as progress is, only the last state. */
+/**
+ * The same for finished output: of a line that was overwritten, as progress is, only the last state. Programs write no
+ * 8-bit controls: these come from texts in a wrong encoding, and must not hide what follows.
+ */
 export function settledTerminalText(output: string): string {
-  const lines = plainTerminalText([output]).split("\n");
+  const lines = plainTerminalText([output.replace(/[\x80-\x9f]/g, " ")]).split("\n");
   return lines.map((line) => line.slice(line.lastIndexOf("\r", line.length - 2) + 1)).join("\n");
 }
 
