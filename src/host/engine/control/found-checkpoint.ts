@@ -2,6 +2,7 @@ import { dirname, resolve } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
 import type { CapturedCheckpoint } from "../../git/checkpoints/checkpoint-capture.ts";
 import { changedBetween, isKnown, type Pair, presentTree } from "../../git/checkpoints/compare-snapshots.ts";
+import { databaseOf } from "../../git/checkpoints/files-in-use.ts";
 import { ignoredPaths, liesInOtherRepository } from "../../git/checkpoints/git-paths.ts";
 import { withLaterFiles } from "../../git/checkpoints/later-files.ts";
 import { isLeftOut } from "../../git/checkpoints/new-files.ts";
@@ -188,9 +189,12 @@ async function changedPaths(
   present: WorkingTree | null,
 ): Promise<Map<string, PathChange>> {
   const changed = new Map<string, PathChange>();
+  // A database and the files beside it only fit together as they were at the same moment.
+  const firstOf = new Map<string, number>();
   const note = (path: string, index: number, begun = 0) => {
-    const { first = index, lastBegun = 0 } = changed.get(path) ?? {};
-    changed.set(path, { first, lastBegun: Math.max(lastBegun, begun) });
+    const first = firstOf.get(databaseOf(path)) ?? index;
+    firstOf.set(databaseOf(path), first);
+    changed.set(path, { first, lastBegun: Math.max(changed.get(path)?.lastBegun ?? 0, begun) });
   };
   const pairs = all.map(({ commit, endCommit }, index): Pair => {
     return [commit, endCommit ?? startAfter(all, index) ?? present?.tree];

@@ -222,6 +222,19 @@ test("a database that a server has open stays as a whole, and nothing comes back
   expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ restored: ["a.txt"], leftOut });
 });
 
+test("a database and its latest changes beside it come back from the same moment", async () => {
+  const files = ["shop.db", "shop.db-wal"];
+  for (const name of files) host.write(name, "old\n");
+  const id = await runs("echo 1 > shop.db-wal");
+  await host.agent.planTurnRestore(id, 0);
+  // The server ends, and writes all into its database.
+  host.write("shop.db", "old, and 1\n");
+  rmSync(join(host.cwd, "shop.db-wal"));
+  await runs("echo 2 > shop.db", id, 1);
+  await host.agent.restoreTurn(id, 0);
+  expect(files.map((name) => host.read(name))).toEqual(["old\n", "old\n"]);
+});
+
 test.runIf(process.platform === "linux")(
   "what a running program has open stays, and so does its whole database",
   async () => {
