@@ -177,7 +177,7 @@ interface Kept {
   ownBytes: string[] | null;
   /** Git's settings for line ends, and those against the repository's own filters. */
   storedWith: string[];
-  /** Whether git has converted line ends here by these settings, also if they have changed since. */
+  /** Whether git has converted line ends here by these settings or by former rules. */
   convertedTexts: boolean;
   /** The folders above untracked files: a new rule in one of them may apply to these. */
   folders: string[];
@@ -316,6 +316,8 @@ async function beginAnew(
     git(["config", "--type=path", "-z", "--get-regexp", asked]),
   ]);
   const settings = new Map(configured.stdout.split("\0").map((line) => line.split("\n") as [string, string]));
+  const changedRules = ["ls-files", "--modified", "--deleted", "--", ":(top,glob)**/.gitattributes"];
+  const hadOtherRules = hasRules && (await git(changedRules)).stdout !== "";
   const leftOut = new Set(large);
   let added = await addAll(git, leftOut);
   for (let refused = refusedFiles(added, leftOut); refused.length > 0; ) {
@@ -331,8 +333,8 @@ async function beginAnew(
     settings.get(name),
   );
   const before = readNotes(keptNotes(repository))?.kept;
-  const convertedTexts = conversion !== "false" || before?.convertedTexts === true;
-  // Git's own index still holds converted texts after somebody has switched that off.
+  const convertedTexts = conversion !== "false" || hadOtherRules || before?.convertedTexts === true;
+  // Git's own index still holds converted texts after somebody has switched that off, or changed the rules.
   if (convertedTexts && conversion === "false") settings.set("core.autocrlf", "input");
   const converts =
     hasRules ||
