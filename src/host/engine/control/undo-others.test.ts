@@ -230,6 +230,7 @@ test("a database and its latest changes beside it come back from the same moment
   // The server ends, and writes all into its database.
   host.write("shop.db", "old, and 1\n");
   rmSync(join(host.cwd, "shop.db-wal"));
+  expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ restored: [], leftOut: ["shop.db"] });
   await runs("echo 2 > shop.db", id, 1);
   await host.agent.restoreTurn(id, 0);
   expect(files.map((name) => host.read(name))).toEqual(["old\n", "old\n"]);

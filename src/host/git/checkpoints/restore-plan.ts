@@ -84,6 +84,8 @@ export async function planRestore(
     decisions.delete(path);
     decisions.set(path, comesBack ? "restored" : "unchanged");
     if (comesBack) takenIn.set(path, takenInBy);
+    // The work's changes are in the database now, which stays as it is.
+    else if (!decisions.has(takenInBy)) decisions.set(takenInBy, "leftOut");
   }
   const those = (...wished: Decision[]) =>
     [...decisions].flatMap(([path, decision]) => (wished.includes(decision) ? [path] : []));
