@@ -5,11 +5,18 @@ import { insertText } from "../ui/writing/insert-text.ts";
 const JOINING = "[\\p{M}\\p{Emoji_Modifier}\\p{Default_Ignorable_Code_Point}]";
 const ENDLESS_LETTER = new RegExp(`(${JOINING}{10})${JOINING}+`, "gu");
 
+/** Accents at the beginning of a text join the letter before it, which many links in a row would make endless. */
+const JOINING_BEFORE =
+  /^([\p{M}\p{Default_Ignorable_Code_Point}]{2})[\p{M}\p{Default_Ignorable_Code_Point}]+/u;
+
 /** In characters. Shorter texts are drawn quickly, whatever they contain. */
 const SHORT = 1000;
 
 /** The text without endless letters: with thousands of accents on one, drawing it takes the browser minutes. */
-export const drawable = (text: string) => (text.length < SHORT ? text : text.replace(ENDLESS_LETTER, "$1"));
+export function drawable(text: string): string {
+  const begun = text.replace(JOINING_BEFORE, "$1");
+  return begun.length < SHORT ? begun : begun.replace(ENDLESS_LETTER, "$1");
+}
 
 /** From now on the page draws no text in another form, wherever it comes from, also not in fields. */
 export function drawOnlyDrawable(): void {

@@ -78,6 +78,10 @@ test.each([
   );
 });
 
+test("links side by side don't give one letter thousands of accents", () => {
+  expect(drawable(`${"\u0301\u200c".repeat(400)}!`)).toBe("\u0301\u200c!");
+});
+
 test("formulas stay as they were written", () => {
   const spoken = (text: string) => {
     const textOf = (token: Token): string =>
