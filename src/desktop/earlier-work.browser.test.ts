@@ -83,6 +83,18 @@ test("an attached picture is there after a restart, and when its request is edit
   await expect.poll(width).toBe(1);
 });
 
+test("a picture that would take the window a minute to draw is attached without a preview", async () => {
+  const { page } = workbench;
+  const buffer = Buffer.from(PICTURE);
+  for (const side of [16, 20]) buffer.writeUInt32BE(20_000, side);
+  await page.keyboard.press("Control+n");
+  await page.locator("input[type=file]").setInputFiles({ name: "Mapa.png", mimeType: "image/png", buffer });
+  const picture = page.getByText("Sem prévia");
+  await picture.waitFor();
+  await page.getByRole("button", { name: "Remover Mapa.png" }).click();
+  await picture.waitFor({ state: "detached" });
+});
+
 test("an answer and a picture that were not sent are there again", async () => {
   const own = () => workbench.page.getByRole("textbox", { name: "Outra resposta" });
   await workbench.begin("pergunte");

@@ -15,10 +15,20 @@ interface PictureProps {
   save?: () => void;
 }
 
+/** The window would stand still for a minute while it draws a larger one, though its file may be small. */
+const MOST_PIXELS = 120_000_000;
+
 /** An image with the height of its container; a click shows it as large as the window allows. */
 export function Picture({ name, width, height, address, ...actions }: PictureProps) {
   const [isLarge, setLarge] = useState(false);
   if (address === null) return <span class="picture gone">{texts.gone()}</span>;
+  if (width * height > MOST_PIXELS) {
+    return (
+      <span class="picture gone" title={texts.tooLarge()}>
+        {texts.notShown()}
+      </span>
+    );
+  }
   return (
     <>
       <button
@@ -83,4 +93,6 @@ const texts = {
   saveImage: () => text("Salvar…", "Save…"),
   close: () => text("Fechar", "Close"),
   gone: () => text("A imagem não está mais aqui.", "The image is no longer here."),
+  notShown: () => text("Sem prévia", "No preview"),
+  tooLarge: () => text("A imagem é grande demais para ser mostrada.", "The image is too large to be shown."),
 };
