@@ -1,5 +1,5 @@
 import { execFileSync } from "node:child_process";
-import { mkdtempSync, writeFileSync } from "node:fs";
+import { mkdtempSync, readFileSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { afterAll, beforeAll, expect, test } from "vitest";
@@ -105,4 +105,18 @@ test("changes on another host are committed there, with a message that is writte
   await panel.getByRole("button", { name: "Commit de 1 arquivo" }).click();
   await panel.getByText(/Commit \w{7} criado/).waitFor();
   expect(git("log", "--format=%s", "-1").trim()).toBe(written);
+});
+
+test("a host that answers nonsense keeps nobody from beginning a session elsewhere", async () => {
+  const { page } = workbench;
+  const ssh = join(host.folder, "bin/ssh");
+  const honest = readFileSync(ssh, "utf8").trimEnd().replace("exec env", "env");
+  writeFileSync(ssh, `${honest} | sed -u 's/"branches":[[][^]]*]/"branches":5/'\n`);
+  host.cut();
+  await page.keyboard.press("Control+n");
+  await page.getByRole("radio", { name: /loja/ }).check({ force: true });
+  await page.getByRole("radio", { name: /dados.*estufa/ }).check({ force: true });
+  await page.getByText("Não foi possível mostrar isto.").waitFor();
+  await page.getByRole("radio", { name: /loja/ }).check({ force: true });
+  await page.getByRole("button", { name: /Na branch main/ }).waitFor();
 });

@@ -3,6 +3,7 @@ import { text } from "../language.ts";
 import type { PanelArea } from "../store/area.ts";
 import { PANEL_WIDTH } from "../store/kept/layout.ts";
 import { panelsOf, useWorkbench } from "../store/workbench.ts";
+import { Guarded } from "../ui/guarded.tsx";
 import { IconButton } from "../ui/icon-button.tsx";
 import { useRoving } from "../ui/keyboard/roving.ts";
 import { Loaded } from "../ui/loaded.tsx";
@@ -72,7 +73,9 @@ export function SidePanel({ open }: { open: PanelArea }) {
         />
       </div>
       <div role="tabpanel" aria-label={open.title()}>
-        <Loaded key={open.id} load={open.load} props={{ session: place.session }} />
+        <Guarded key={open.id} place={place.session}>
+          <Loaded load={open.load} props={{ session: place.session }} />
+        </Guarded>
       </div>
     </aside>
   );

@@ -6,6 +6,7 @@ import { SignInButton } from "../../../pieces/sign-in-button.tsx";
 import { hasModel } from "../../../store/account/settings.ts";
 import type { Session } from "../../../store/session/session.ts";
 import { placeAreaOf, placeAreas, useWorkbench } from "../../../store/workbench.ts";
+import { Guarded } from "../../../ui/guarded.tsx";
 import { Icon, type IconName } from "../../../ui/icons.tsx";
 import { chordText } from "../../../ui/keyboard/chords.ts";
 import { focusConsole } from "../../../ui/keyboard/regions.ts";
@@ -100,7 +101,9 @@ export function NewSession({ session }: { session: Session }) {
         <Problem session={session} />
         <Console session={session} git={git.chosen}>
           {isCloud ? null : isInReach() ? (
-            <BranchChoice git={git} folder={session.folder.value} />
+            <Guarded place={session.folder.value}>
+              <BranchChoice git={git} folder={session.folder.value} />
+            </Guarded>
           ) : (
             <span class="faint">{texts.branchesLater()}</span>
           )}
