@@ -22,3 +22,27 @@ test("hundreds of sessions that begin at once are told in a few messages, the la
   expect(Object.keys(send.mock.lastCall?.[1].activities)).toHaveLength(300);
   surface.dispose();
 });
+
+test("the list of sessions stays as it is under the click that brings the window to the front", () => {
+  vi.useFakeTimers();
+  let isActive = false;
+  const windows = { activateApp() {}, isAppActive: () => isActive, sendIntent() {}, showUnseen() {} };
+  const surface = new DesktopSurfaces({ windows });
+  const comeBack = () => {
+    isActive = false;
+    for (const status of ["running", "done"] as const) {
+      surface.ingest({ kind: "agent-event", key: "s", event: { type: "status", status } });
+    }
+    isActive = true;
+    surface.settleVisible();
+    return surface.snapshot().unseen;
+  };
+  surface.setVisibleSessions(["s"]);
+  expect(comeBack()).toBe(1);
+  vi.advanceTimersByTime(1000);
+  expect(surface.snapshot().unseen).toBe(0);
+  expect(comeBack()).toBe(1);
+  surface.setVisibleSessions(["other"]);
+  expect(surface.snapshot().unseen).toBe(0);
+  surface.dispose();
+});

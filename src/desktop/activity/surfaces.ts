@@ -22,6 +22,9 @@ interface SurfaceOptions {
   notifyPullRequest?(notice: PullRequestNotice): void;
 }
 
+/** Longer than a click takes. */
+const SEEN_AFTER_MS = 500;
+
 const SILENT: AgentNotifier = { prepare() {}, post() {} };
 
 /** Connects menus, notifications and watching pages with the agents' activity. */
@@ -37,6 +40,7 @@ export class DesktopSurfaces implements ShellSurface {
   readonly #stopWatching: () => void;
   #visible: ReadonlySet<string> = new Set();
   #lastActivities = "";
+  #settling: ReturnType<typeof setTimeout> | undefined;
 
   constructor(options: SurfaceOptions) {
     const { windows } = options;
@@ -104,12 +108,19 @@ export class DesktopSurfaces implements ShellSurface {
   }
 
   setVisibleSessions(sessionIds: string[]): void {
+    // The person has seen the sessions that give way, too.
+    this.#center.settleVisible();
     this.#visible = new Set(sessionIds);
-    this.settleVisible();
+    this.#center.settleVisible();
   }
 
+  /**
+   * Called when the window gets the focus. Sessions that have been seen move in the list, so this waits: the click that
+   * brings the window to the front may be on one of its rows.
+   */
   settleVisible(): void {
-    this.#center.settleVisible();
+    clearTimeout(this.#settling);
+    this.#settling = setTimeout(() => this.#center.settleVisible(), SEEN_AFTER_MS);
   }
 
   languageChanged(): void {
@@ -121,6 +132,7 @@ export class DesktopSurfaces implements ShellSurface {
   }
 
   dispose(): void {
+    clearTimeout(this.#settling);
     this.#stopWatching();
     this.#news.end();
     this.#center.dispose();
