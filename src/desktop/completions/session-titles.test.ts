@@ -119,6 +119,7 @@ test("a name that never comes is asked for ten times, however often a host tells
 
 test.each([
   [' “Fix the "login" page”. ', 'Fix the "login" page'],
+  ['Run "npm test".', 'Run "npm test"'],
   ["Two  blanks\tand a tab", "Two blanks and a tab"],
   ["Rename `total` to `sum`", "Rename total to sum"],
   ["A line\n", ""],

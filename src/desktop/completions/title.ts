@@ -50,7 +50,8 @@ export function titleFrom(answer: string): string {
     // Names are plain text.
     .replaceAll("`", "")
     .replace(/\s+/g, " ")
-    .replace(/^["'«»“”\s]+/, "")
-    .replace(/["'«»“”\s.]+$/, "");
+    // Quotes around the whole name, not those of its last word.
+    .replace(/^ ?["'«»“”](.*)["'«»“”][ .]*$/, "$1")
+    .replace(/^ |[ .]+$/g, "");
   return title.endsWith("…") || [...title].length > MAX_TITLE_CHARACTERS ? "" : title;
 }
