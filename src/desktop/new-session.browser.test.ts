@@ -22,6 +22,9 @@ test("a file is named by a few letters, and the work is done in a copy of the fo
   const branch = page.getByLabel("Nova branch");
   await expect.poll(() => branch.inputValue()).toMatch(/^[a-z]/);
   const name = await branch.inputValue();
+  await branch.fill("main");
+  await page.getByText("Já existe; a nova branch terá outro nome.").waitFor();
+  await branch.fill(name);
   await writing.fill("pergunte");
   await writing.press("Enter");
   const question = await workbench.card(/./);

@@ -16,6 +16,9 @@ export function BranchChoice({ git, folder }: { git: GitChoice; folder: string }
   }
   const isSeparate = git.isSeparate.value && !isElsewhere(folder);
   const base = git.base.value;
+  // The host then gives the new branch another name.
+  const isTaken = branches.includes(git.newBranch.value.trim());
+  const problem = isTaken ? texts.branchTaken() : git.problem.value;
   return (
     <>
       <Icon name="branch" />
@@ -42,8 +45,8 @@ export function BranchChoice({ git, folder }: { git: GitChoice; folder: string }
         <input
           class="text-field branch-name"
           aria-label={texts.newBranch()}
-          title={git.problem.value || texts.newBranch()}
-          aria-invalid={git.problem.value !== ""}
+          title={problem || texts.newBranch()}
+          aria-invalid={problem !== ""}
           value={git.newBranch.value}
           onInput={(event) => {
             git.newBranch.value = event.currentTarget.value;
@@ -51,7 +54,7 @@ export function BranchChoice({ git, folder }: { git: GitChoice; folder: string }
           onBlur={() => git.check()}
         />
       )}
-      {isSeparate && git.problem.value && <span class="removed">{git.problem}</span>}
+      {isSeparate && problem && <span class="removed">{problem}</span>}
     </>
   );
 }

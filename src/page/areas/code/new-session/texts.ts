@@ -26,6 +26,8 @@ export const texts = {
       "The agent works in another folder, on a new branch. Yours stays as it is.",
     ),
   newBranch: () => text("Nova branch", "New branch"),
+  branchTaken: () =>
+    text("Já existe; a nova branch terá outro nome.", "It exists already; the new branch gets another name."),
   noCommits: () => text("Este projeto ainda não tem commits.", "This project has no commits yet."),
   noGit: () =>
     text("Sem Git, as alterações não poderão ser desfeitas.", "Without Git, changes can't be undone."),
