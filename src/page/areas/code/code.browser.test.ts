@@ -147,7 +147,7 @@ test("the card for an edit shows what it would change", async () => {
   }`);
   await page
     .getByRole("group", { name: /Alterar/ })
-    .getByText("new: R$ 99")
+    .getByText("R$ 99")
     .waitFor();
 });
 

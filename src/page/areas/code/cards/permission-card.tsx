@@ -1,12 +1,11 @@
 import { useId, useState } from "preact/hooks";
-import { toolFamily, toolName, toolPath } from "../../../../shared/activity-texts/tool-texts.ts";
+import { toolFamily, toolName } from "../../../../shared/activity-texts/tool-texts.ts";
 import type { PermissionRequest } from "../../../../shared/interactions/interaction-requests.ts";
 import type { OfferedRuleResult, RuleScope } from "../../../../shared/permissions/rule-offer.ts";
 import { shownPath } from "../../../../shared/permissions/shown-path.ts";
 import { isProjectless } from "../../../../shared/sessions/projectless-folder.ts";
 import { errorMessage } from "../../../../shared/text/error-message.ts";
 import { asRecord, parseJson, str } from "../../../../shared/text/json-values.ts";
-import { truncate } from "../../../../shared/text/output-caps.ts";
 import { answerPlace } from "../../../store/session/cards.ts";
 import type { Card, Session } from "../../../store/session/session.ts";
 import { tellBriefly } from "../../../store/window/brief-notice.ts";
@@ -23,6 +22,7 @@ import { VERBS } from "../timeline/steps/verbs.ts";
 import { useAnswerProblem } from "./answer-problem.ts";
 import { browserWish } from "./browser-wish.ts";
 import { useDeafStart } from "./deaf-start.ts";
+import { EditWish, waitingEdits } from "./edit-wish.tsx";
 import { texts, wishText } from "./texts.ts";
 
 interface PermissionProps {
@@ -75,7 +75,6 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
   const wished = revealed(wishedFor(request));
   // Without arguments the agent's text only repeats the tool's name.
   const saysNothing = wished === "{}" || wished === `Allow tool ${request.tool}?`;
-  const change = revealed(changesIn(session, request));
   const pattern = revealed(offer?.pattern.replace(/^cmd /, "") ?? "");
   const offerMenu = offer && (
     <Popup
@@ -153,7 +152,9 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
       ) : (
         !saysNothing && <Wished text={wished} />
       )}
-      {change && <Wished text={change} />}
+      {waitingEdits(session, request).map((args, index) => (
+        <EditWish key={index} args={args} />
+      ))}
       {request.startsPrograms && <p>{texts.startsPrograms()}</p>}
       {problem && (
         <p class="problem" role="alert">
@@ -202,29 +203,6 @@ function wishedFor({ title, description, resources }: PermissionProps["card"]["r
     lines.includes(resource) || words.some((word) => word.endsWith(resource));
   const others = resources.map(shownPath).filter((resource) => !isNamed(resource));
   return [description || title, ...others].join("\n");
-}
-
-/** Longer texts would block the window. */
-const MOST_CHANGE = 100_000;
-
-/**
- * What the edits that wait for this file would write, as the agent has put it: a request doesn't say which of them it
- * means. "" for other tools, and for subagents, whose calls are not in the session's turns.
- */
-function changesIn({ turns }: Session, { tool, description, subagent }: PermissionRequest): string {
-  if (subagent || !["write", "edit"].includes(toolFamily(tool))) return "";
-  const items = turns.value.at(-1)?.items.value ?? [];
-  const waiting = items.flatMap((item) =>
-    item.kind === "tool" && item.name === tool && item.result.value === null ? [item.args] : [],
-  );
-  const ofFile = waiting.filter((args) => toolPath(args) === description);
-  const edits = ofFile.length > 0 ? ofFile : waiting;
-  const lines = edits.flatMap((args) =>
-    Object.entries(args)
-      .filter(([, value]) => value !== description)
-      .map(([key, value]) => `${key}: ${typeof value === "string" ? value : JSON.stringify(value, null, 2)}`),
-  );
-  return truncate(lines.join("\n"), MOST_CHANGE);
 }
 
 /** Describes the work of tools whose names say little: "consultar a agenda", "delegar a revisor". */

@@ -1,0 +1,56 @@
+import { useMemo } from "preact/hooks";
+import { toolFamily, toolPath } from "../../../../shared/activity-texts/tool-texts.ts";
+import type { PermissionRequest } from "../../../../shared/interactions/interaction-requests.ts";
+import type { JsonRecord } from "../../../../shared/text/json-values.ts";
+import { truncate } from "../../../../shared/text/output-caps.ts";
+import type { Session } from "../../../store/session/session.ts";
+import { ChangeView } from "../../../text/change-view.tsx";
+import { revealed } from "../../../text/revealed.ts";
+
+/** In characters. Longer texts would block the window. */
+const MOST_SHOWN = 100_000;
+
+/**
+ * The arguments of the edits that wait for the file on the card: the request doesn't say which of them it means. None
+ * for other tools, and for subagents, whose calls are not in the session's turns.
+ */
+export function waitingEdits({ turns }: Session, { tool, description, subagent }: PermissionRequest) {
+  if (subagent || !["write", "edit"].includes(toolFamily(tool))) return [];
+  const items = turns.value.at(-1)?.items.value ?? [];
+  const waiting = items.flatMap((item) =>
+    item.kind === "tool" && item.name === tool && item.result.value === null ? [item.args] : [],
+  );
+  const ofFile = waiting.filter((args) => toolPath(args) === description);
+  return ofFile.length > 0 ? ofFile : waiting;
+}
+
+/** What an edit would write. Its place in the file isn't known yet, so the lines have no numbers. */
+export function EditWish({ args }: { args: JsonRecord }) {
+  const { detail, rest } = useMemo(() => wishOf(args), [args]);
+  return (
+    <>
+      {detail && <ChangeView detail={detail} />}
+      {rest && <pre>{rest}</pre>}
+    </>
+  );
+}
+
+function wishOf(args: JsonRecord) {
+  const path = toolPath(args);
+  const texts = Object.entries(args).flatMap(([key, value]) =>
+    typeof value === "string" ? [[key, value] as const] : [],
+  );
+  const before = texts.find(([key]) => /^old/i.test(key));
+  const after = texts.find(([key]) => /^(?:new|content)/i.test(key));
+  const shown = (text = "") => revealed(truncate(text, MOST_SHOWN));
+  const others = Object.entries(args).filter(
+    ([key, value]) => value !== path && (!after || ![before?.[0], after[0]].includes(key)),
+  );
+  const words = others.map(
+    ([key, value]) => `${key}: ${typeof value === "string" ? value : JSON.stringify(value, null, 2)}`,
+  );
+  return {
+    detail: after && { path, before: shown(before?.[1]), after: shown(after[1]) },
+    rest: shown(words.join("\n")),
+  };
+}
