@@ -134,6 +134,26 @@ test("a card that no window could draw is not told", async () => {
   expect(sink.sessionEvent).toHaveBeenCalledTimes(1);
 });
 
+test("a card that its host no longer has is closed when the session is read", async () => {
+  const { tell, harness, sink } = await listenTo(named(1, {}));
+  const ask = (id: string) => {
+    const request = { ...{ id, sessionID: "s0", tool: "bash", title: "", description: "" }, resources: [] };
+    tell({
+      type: "session",
+      key: "s0",
+      event: { type: "permission-asked", request: { ...request, grantKey: id } },
+    });
+  };
+  ask("gone");
+  sink.sessionEvent.mockClear();
+  const session = remoteSessionId("a".repeat(32), "s0");
+  const reading = harness.timeline(session);
+  ask("new");
+  await reading;
+  const end = { type: "permission-resolved", requestID: "gone", reply: "reject", withdrawn: true };
+  expect(sink.sessionEvent.mock.calls.slice(1)).toEqual([[session, end]]);
+});
+
 test("after a restart a session that is still at work tells since when, and what it does", async () => {
   const id = remoteSessionId("a".repeat(32), "s0");
   const call = { callId: "c", name: "bash", args: { command: "make" } };

@@ -298,13 +298,12 @@ export class HostListener {
   }
 
   #tellStatus(id: string, status: TurnStatus, since?: number): void {
-    const event = { type: "status", status, ...(since !== undefined && { since }) } as const;
-    this.#options.progress.note(id, event);
-    this.#tell(id, event);
+    this.#tell(id, { type: "status", status, ...(since !== undefined && { since }) });
     if (status !== "running") this.#tell(id, { type: "done" });
   }
 
   #tell(id: string, event: AgentEvent): void {
+    this.#options.progress.note(id, event);
     void this.#sink.sessionEvent(id, event);
   }
 }

@@ -216,9 +216,19 @@ export class RemoteRunner implements SessionRunner {
 
   async timeline(sessionId: string, part?: TimelinePart): Promise<SessionTimeline> {
     const { remote } = this.#records.get(sessionId);
+    // One that comes up from now on may be missing in the answer.
+    const cards = this.#progress.cards(sessionId);
     const there = (await this.#request(sessionId, "timeline", { ...(part && { part }) })) as SessionTimeline;
     const timeline = sessionNames(remote.workspaceId).timeline(there);
-    if (timeline.runs) this.#progress.noteRuns(sessionId, timeline.runs);
+    const { runs, questions = [], permissions = [], historyUnavailable } = timeline;
+    if (runs) this.#progress.noteRuns(sessionId, runs);
+    const open = new Set([...questions, ...permissions].map(({ id }) => id));
+    // The host may have started anew, or another desktop has answered: the session would seem to wait for good.
+    const gone = historyUnavailable ? [] : cards.filter(([id]) => !open.has(id));
+    for (const [, end] of gone) {
+      this.#progress.note(sessionId, end);
+      void this.#sink.sessionEvent(sessionId, end);
+    }
     return timeline;
   }
 

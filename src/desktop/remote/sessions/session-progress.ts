@@ -11,6 +11,8 @@ export class SessionProgress {
   readonly #running: Set<string>;
   /** By session, then by the run's own id; the one that was told of last is the last. */
   readonly #runs = new Map<string, Map<string, SubagentRun>>();
+  /** By session, the open cards, each with what is told if its host no longer has it. */
+  readonly #cards = new Map<string, Map<string, AgentEvent>>();
 
   constructor(kept: Pick<RemoteWorkspaces, "working" | "noteWork">) {
     this.#kept = kept;
@@ -22,6 +24,18 @@ export class SessionProgress {
       const runs = this.#runs.get(id) ?? new Map<string, SubagentRun>();
       runs.delete(event.run.id);
       this.#runs.set(id, runs.set(event.run.id, event.run));
+    }
+    if (event.type === "question-asked") {
+      const requestID = event.request.id;
+      this.#noteCard(id, requestID, { type: "question-resolved", requestID, rejected: true });
+    }
+    if (event.type === "permission-asked") {
+      const requestID = event.request.id;
+      const end = { type: "permission-resolved", requestID, reply: "reject", withdrawn: true } as const;
+      this.#noteCard(id, requestID, end);
+    }
+    if (event.type === "question-resolved" || event.type === "permission-resolved") {
+      this.#cards.get(id)?.delete(event.requestID);
     }
     if (event.type === "status" && event.status === "running") this.#begin(id);
     else if (event.type === "status" || event.type === "done") this.noteStopped(id);
@@ -43,6 +57,11 @@ export class SessionProgress {
 
   runs(id: string): SubagentRun[] {
     return [...(this.#runs.get(id)?.values() ?? [])];
+  }
+
+  /** The open cards by their ids, each with what is told if its host no longer has it. */
+  cards(id: string): [requestId: string, end: AgentEvent][] {
+    return [...(this.#cards.get(id) ?? [])];
   }
 
   noteRuns(id: string, runs: SubagentRun[]): void {
@@ -69,6 +88,12 @@ export class SessionProgress {
   forget(id: string): void {
     this.noteStopped(id);
     this.#runs.delete(id);
+    this.#cards.delete(id);
+  }
+
+  #noteCard(id: string, requestId: string, end: AgentEvent): void {
+    const cards = this.#cards.get(id) ?? new Map<string, AgentEvent>();
+    this.#cards.set(id, cards.set(requestId, end));
   }
 
   #begin(id: string): void {
