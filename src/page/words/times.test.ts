@@ -26,6 +26,8 @@ test("an old request tells its day too", () => {
   expect([at(2026, 11, 12, 8), at(2026, 2, 9, 8)]).toEqual(["12 dez., 8:00", "9 mar. 2026, 8:00"]);
   setLanguage("en");
   expect(at(2026, 2, 9, 8)).toMatch(/^Mar 9, 2026, 8:00\sAM$/);
+  // A service that counts in nanoseconds.
+  expect(momentText(now * 1e6, now)).toBe("?, ?");
 });
 
 test("one o'clock is singular in Portuguese", () => {

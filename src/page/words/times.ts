@@ -63,6 +63,8 @@ export function atTimeText(time: string): string {
 }
 
 export function dateText(at: number, format: Intl.DateTimeFormatOptions): string {
+  // Some services count in other units, and the whole conversation would be missing for one time that is no date.
+  if (Number.isNaN(new Date(at).getTime())) return "?";
   return new Intl.DateTimeFormat(locale(), format).format(at).replace(/ de /g, " ");
 }
 
