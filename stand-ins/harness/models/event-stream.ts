@@ -284,8 +284,10 @@ async function refusal(
     body += chunk.toString("utf8");
     if (body.length > MAX_ERROR_CHARACTERS) break;
   }
-  // A model's server answers in JSON. Anything else is often a wrong address, so that is named.
-  const asked = parseJson(body) === undefined ? ` (${origin}${pathname})` : "";
+  // A model's server answers in JSON. Anything else is often a wrong address, so that is named. The one through which
+  // the workbench lets agents reach its gateway begins with a key, and nobody has entered it.
+  const isNamed = parseJson(body) === undefined && !/^\/[0-9a-f-]{36}\//.test(pathname);
+  const asked = isNamed ? ` (${origin}${pathname})` : "";
   const reason = withoutSecrets(errorText(body) + asked, sent);
   // Some servers also answer 429 to a request that is too long for the person's account at any time.
   const isTooLong =

@@ -1,5 +1,9 @@
-import { expect, test } from "vitest";
-import { errorText, failureIn } from "./event-stream.ts";
+import { randomUUID } from "node:crypto";
+import { once } from "node:events";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
+import { expect, onTestFinished, test } from "vitest";
+import { errorText, failureIn, postForEvents } from "./event-stream.ts";
 import { answerLimitIn, contextSizeIn, exceedsMinute, isTooLong, picturesIn } from "./refusals.ts";
 
 test.each([
@@ -65,6 +69,16 @@ test("an error in a list is told in its own words", () => {
 test("of a web page only its title is told", () => {
   const page = "<html><head><title>404 Not Found</title></head><body><h1>404 Not Found</h1></body></html>";
   expect(errorText(page)).toBe("404 Not Found");
+});
+
+test("a wrong address is named, but not the one that holds the workbench's key", async () => {
+  const server = createServer((_, response) => response.writeHead(409).end("conflict"));
+  onTestFinished(() => void server.close());
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  const origin = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const ask = (path: string) => postForEvents(origin + path, {}, {}, new AbortController().signal).next();
+  await expect(ask("/v2/responses")).rejects.toThrow(`409: conflict (${origin}/v2/responses)`);
+  await expect(ask(`/${randomUUID()}/responses`)).rejects.toThrow(/409: conflict$/);
 });
 
 test("a call that its server can't read is no fault of the conversation", () => {
