@@ -209,6 +209,13 @@ test("a warning of git's is no failure of the search", async () => {
   expect(await said("grep", { pattern: "needle" })).toMatch(/^No matches\.\n\[not everything .*\.gitignore/);
 });
 
+test("a link that leads in a circle stops no search", async () => {
+  const { cwd, said } = workIn({ "a.txt": "needle\n" });
+  symlinkSync("circle", join(cwd, "circle"));
+  expect(await said("glob", { pattern: "*" })).toBe("a.txt");
+  expect(await said("grep", { pattern: "needle" })).toBe("a.txt:1: needle");
+});
+
 test("one file with very long lines takes nothing from a search but itself", async () => {
   const code = "const render = (props) => needle;\n";
   const { said } = workIn({

@@ -1,5 +1,14 @@
 import { execFile, spawn } from "node:child_process";
-import { existsSync, mkdirSync, mkdtempSync, realpathSync, rmSync, statSync, writeFileSync } from "node:fs";
+import {
+  existsSync,
+  mkdirSync,
+  mkdtempSync,
+  realpathSync,
+  rmSync,
+  type Stats,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { tmpdir } from "node:os";
 import { basename, dirname, join, relative } from "node:path";
 import { createInterface } from "node:readline";
@@ -68,9 +77,18 @@ async function filesIn(place: Place, pattern: string, signal: AbortSignal): Prom
 
 function standing(files: readonly string[]) {
   return [...new Set(files)].flatMap((file) => {
-    const status = statSync(file, { throwIfNoEntry: false });
+    const status = statusOf(file);
     return status?.isFile() ? [{ file, changed: status.mtimeMs }] : [];
   });
+}
+
+/** Undefined also for a link that leads in a circle or to a place that is closed to the person. */
+function statusOf(file: string): Stats | undefined {
+  try {
+    return statSync(file);
+  } catch {
+    return undefined;
+  }
 }
 
 /** Empty for a folder outside of repositories, where git can't say it. */
@@ -98,7 +116,7 @@ async function largeFiles(place: Place, paths: string[], signal: AbortSignal): P
   const which = hasOwn ? "-coz" : "-oz";
   const names = (await listed(place, [which, "--", ...paths], signal)).split("\0").filter(Boolean);
   return names.filter((name) => {
-    const size = statSync(join(place.folder, name), { throwIfNoEntry: false })?.size ?? 0;
+    const size = statusOf(join(place.folder, name))?.size ?? 0;
     return size > MAX_SEARCHED_BYTES;
   });
 }
