@@ -214,6 +214,7 @@ test("a link that leads in a circle stops no search", async () => {
   symlinkSync("circle", join(cwd, "circle"));
   expect(await said("glob", { pattern: "*" })).toBe("a.txt");
   expect(await said("grep", { pattern: "needle" })).toBe("a.txt:1: needle");
+  expect(await said("grep", { pattern: "needle\\|thread" })).toMatch(/^No matches\.\n.*alternatives/);
 });
 
 test("one file with very long lines takes nothing from a search but itself", async () => {

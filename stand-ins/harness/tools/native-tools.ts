@@ -102,7 +102,7 @@ export const NATIVE_TOOLS: readonly NativeTool[] = [
   {
     name: "grep",
     description:
-      "Search the files for a regular expression (PCRE); gives path, line number and line. What git ignores and what lies in node_modules is left out unless `path` names it, and so are files in UTF-16.",
+      "Search the files for a regular expression (PCRE); gives path, line number and line. What git ignores and what lies in node_modules is left out unless `path` names it.",
     parameters: object(
       {
         pattern: text("The expression."),

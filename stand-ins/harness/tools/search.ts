@@ -163,6 +163,7 @@ export async function searchText(args: JsonRecord, surroundings: CallSurrounding
     if (searched?.length === 0)
       return textResult(`No file here matches "${args.files}", ignored ones aside.`);
     if (text.includes("\\n")) notes.add("[each line is searched by itself, so `\\n` matches nowhere]");
+    if (text.includes("\\|")) notes.add("[`\\|` stands for the sign itself: alternatives are written `a|b`]");
     return textResult(["No matches.", ...notes].join("\n"));
   }
   let size = 0;
