@@ -217,6 +217,12 @@ test("a link that leads in a circle stops no search", async () => {
   expect(await said("grep", { pattern: "needle\\|thread" })).toMatch(/^No matches\.\n.*alternatives/);
 });
 
+test("a search works where git keeps its files elsewhere, as for a separate working copy", async () => {
+  const { cwd, said } = workIn({ "a.txt": "needle\n" });
+  execFileSync("git", ["init", "--quiet", "--separate-git-dir", join(temporaryFolder(), "git")], { cwd });
+  expect(await said("grep", { pattern: "needle" })).toBe("a.txt:1: needle");
+});
+
 test("one file with very long lines takes nothing from a search but itself", async () => {
   const code = "const render = (props) => needle;\n";
   const { said } = workIn({

@@ -183,7 +183,8 @@ export async function searchText(args: JsonRecord, surroundings: CallSurrounding
  */
 async function hasAttributes({ folder }: Place, signal: AbortSignal): Promise<boolean> {
   if (existsSync(join(folder, ".gitattributes"))) return true;
-  const stamp = statSync(join(folder, ".git", "index"), { throwIfNoEntry: false })?.mtimeMs;
+  // In a separate working copy or a submodule the index lies elsewhere, so git is always asked.
+  const stamp = statusOf(join(folder, ".git", "index"))?.mtimeMs;
   const known = attributes.get(folder);
   if (known && known.stamp === stamp) return known.has;
   const has = (await git(["ls-files", "-z", "--", ":(top,glob)**/.gitattributes"], folder, signal)) !== "";
