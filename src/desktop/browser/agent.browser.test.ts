@@ -87,6 +87,13 @@ test("its keys reach the page, also those that the workbench takes from a person
   await page.close();
 });
 
+test("clicks what a list with its own scroll bar doesn't show yet", async () => {
+  const page = await visit("scroller");
+  await page.on("click", "Fim");
+  expect(page.seen().title).toBe("fim");
+  await page.close();
+});
+
 test("refuses what is covered, and to take a picture of what never rests", async () => {
   const shop = await visit("dialog");
   await expect(shop.on("click", "Comprar")).rejects.toThrow("covered by another element");

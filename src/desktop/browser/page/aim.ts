@@ -75,8 +75,14 @@ export function aimAt({ action, ref, point, values = [], text = "", apply }: Aim
     !hit?.closest("a, button, input, select, textarea") &&
     [...(element.labels ?? [])].some((label) => memory.holds(label, hit));
   const isPressed = isLabel || memory.holds(element, hit);
+  /** The agent is also told what a list with its own scroll bar doesn't show at the moment. */
+  const isBroughtIntoSight = () => {
+    element.scrollIntoView({ block: "nearest", inline: "nearest", behavior: "instant" });
+    const now = memory.boxOf(element);
+    return now.left !== box.left || now.top !== box.top;
+  };
   if (!isPressed) {
-    const hasMoved = ref !== undefined && isOn(middle(memory.boxOf(element)));
+    const hasMoved = ref !== undefined && (isOn(middle(memory.boxOf(element))) || isBroughtIntoSight());
     fail(hasMoved ? "Browser target moves too fast" : "Browser target is covered by another element");
   }
 

@@ -62,6 +62,7 @@ export interface PageElement extends PageNode {
   closest(selector: string): PageElement | null;
   getBoundingClientRect(): PageBox;
   getClientRects(): Iterable<PageBox>;
+  scrollIntoView(how: { block: "nearest"; inline: "nearest"; behavior: "instant" }): void;
   focus(): void;
   dispatchEvent(event: unknown): boolean;
 }

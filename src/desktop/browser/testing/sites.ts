@@ -18,6 +18,9 @@ const PAGES: Record<string, string> = {
   dialog: `<button id=buy onclick="document.title = 'comprado'">Comprar</button>
     <div id=cover style="position: fixed; inset: 0; background: #000a">
     <button onclick="cover.remove()" style="margin: 300px">Fechar o aviso</button></div>`,
+  scroller: `<title>Livro</title>
+    <div style="height: 100px; overflow: auto"><p style="height: 300px">Início</p>
+    <button onclick="document.title = 'fim'">Fim</button></div><p>Rodapé</p>`,
   moving: `<p style="height: 90000px">Créditos</p><script>setInterval(() => scrollBy(0, 9), 20)</script>`,
   clock: `<title>Relógio</title><p id=time>10:00:00</p><button onclick="document.title = 'parado'">Parar</button>
     <ul><li><span id=order>Pedido 1</span> <b id=price></b> <button onclick="document.title = 'cancelado'">Cancelar</button></ul>
