@@ -87,10 +87,13 @@ test("its keys reach the page, also those that the workbench takes from a person
   await page.close();
 });
 
-test("clicks what a list with its own scroll bar doesn't show yet", async () => {
+test("clicks what a list with its own scroll bar doesn't show yet, and reads no closed part", async () => {
   const page = await visit("scroller");
+  expect(page.seen().text).not.toContain("Anexo");
   await page.on("click", "Fim");
   expect(page.seen().title).toBe("fim");
+  await page.on("click", "Mais");
+  expect(page.seen().text).toContain("Anexo");
   await page.close();
 });
 

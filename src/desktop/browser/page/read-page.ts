@@ -96,7 +96,8 @@ export function readPage(hearNews: () => News): PageReading {
   const isDrawn = (element: PageElement) => {
     if (element.closest("[inert], [aria-hidden='true']")) return false;
     const { visibility, display, opacity } = getComputedStyle(element);
-    return visibility !== "hidden" && display !== "none" && (opacity !== "0" || memory.isBox(element));
+    const isShown = display === "contents" || element.checkVisibility();
+    return visibility !== "hidden" && isShown && (opacity !== "0" || memory.isBox(element));
   };
 
   const remember = (): PageMemory => {

@@ -62,6 +62,8 @@ export interface PageElement extends PageNode {
   closest(selector: string): PageElement | null;
   getBoundingClientRect(): PageBox;
   getClientRects(): Iterable<PageBox>;
+  /** False inside a closed `<details>`, and for an element without a box of its own. */
+  checkVisibility(): boolean;
   scrollIntoView(how: { block: "nearest"; inline: "nearest"; behavior: "instant" }): void;
   focus(): void;
   dispatchEvent(event: unknown): boolean;

@@ -18,7 +18,7 @@ const PAGES: Record<string, string> = {
   dialog: `<button id=buy onclick="document.title = 'comprado'">Comprar</button>
     <div id=cover style="position: fixed; inset: 0; background: #000a">
     <button onclick="cover.remove()" style="margin: 300px">Fechar o aviso</button></div>`,
-  scroller: `<title>Livro</title>
+  scroller: `<title>Livro</title><details><summary>Mais</summary><p>Anexo</p></details>
     <div style="height: 100px; overflow: auto"><p style="height: 300px">Início</p>
     <button onclick="document.title = 'fim'">Fim</button></div><p>Rodapé</p>`,
   moving: `<p style="height: 90000px">Créditos</p><script>setInterval(() => scrollBy(0, 9), 20)</script>`,
@@ -41,7 +41,7 @@ const PAGES: Record<string, string> = {
   windows: `<title>Janelas</title><button onclick="for (let i = 0; i < 100; i++) window.open('/form?' + i)">Abrir</button>`,
   hangs: `<title>Parada</title><button onclick="for (;;);">Parar tudo</button>`,
   components: `<title>Peças</title>
-    <my-form>Salvar</my-form>
+    <my-form style="display: contents">Salvar</my-form>
     <label style="position: relative"><input type=checkbox id=own style="position: absolute; width: 1px; height: 1px;
       opacity: 0"> Aceito</label>
     <button onclick="document.title = confirm('Apagar?')">Apagar</button>
