@@ -402,6 +402,7 @@ test.skipIf(process.platform === "win32")("a pipe is not written to, and stays",
 test("a file whose name came from a Mac is opened and changed, not made a second time", async () => {
   const [typed, fromMac] = ["f\u00fchrung.html", "fu\u0308hrung.html"];
   const { cwd, said } = workIn({ [fromMac]: "alt" });
+  expect(await said("glob", { pattern: typed })).toBe(fromMac);
   expect(await said("read", { path: typed })).toBe("alt");
   await said("edit", { path: typed, old_text: "alt", new_text: "neu" });
   await said("write", { path: typed, content: "ganz neu" });

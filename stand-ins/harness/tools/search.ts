@@ -430,8 +430,11 @@ function pathsOf(pattern: string): string[] {
   const packages = pattern.includes("node_modules")
     ? []
     : [NO_COMMON_FOLDER, ":(exclude,glob)**/node_modules/**"];
-  // Folders of web pages are often named "[id]", which in a pattern means one of these letters.
-  const patterns = choices(pattern).flatMap((one) => [...new Set([one, one.replaceAll("[", "[[]")])]);
+  // Folders of web pages are often named "[id]", which in a pattern means one of these letters. In names that came from
+  // a Mac, an accent is a character of its own.
+  const patterns = choices(pattern).flatMap((one) => [
+    ...new Set([one, one.replaceAll("[", "[[]"), one.normalize("NFD")]),
+  ]);
   return [...patterns.map((one) => `:(glob)${one}`), ...packages];
 }
 
