@@ -127,7 +127,8 @@ test("of thousands of links that a program prints the last ones lead somewhere: 
     return page.locator(".screen").getAttribute("title");
   };
   await shows("ultimo");
-  expect(await addressOf("primeiro")).toBeFalsy();
+  // The terminal may draw before it has taken all links.
+  await expect.poll(() => addressOf("primeiro")).toBeFalsy();
   expect(await addressOf("ultimo")).toBe("http://127.0.0.1:4179/3000");
 });
 

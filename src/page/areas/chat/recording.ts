@@ -38,6 +38,7 @@ const others = [
 
 const tell = (event: ChatEvent) => ({ kind: "chat" as const, event });
 const openChat = shellAfter(0, { kind: "intent", intent: { kind: "tab", tab: "chat" } });
+const openIndexes = shellAfter(0, { kind: "intent", intent: { kind: "tab", tab: "chat", page: "indexes" } });
 const answers = {
   "app/chat/list": { conversations: [indexes, ...others] },
   "app/chat/attachment": { dataUrl: null },
@@ -54,8 +55,7 @@ export const answering = record({
       id === indexes.id ? { conversation: indexes, answering: "a1" } : { conversation: null },
   },
   later: [
-    openChat,
-    shellAfter(100, { kind: "intent", intent: { kind: "stepThread", forward: true } }),
+    openIndexes,
     ...["A consulta precisa repetir a condição, ", "senão o planejador ignora"].map((delta, index) =>
       shellAfter(
         200 + index * 50,
@@ -81,7 +81,7 @@ export const pasted = record({
       },
     }),
   },
-  later: [openChat, shellAfter(100, { kind: "intent", intent: { kind: "stepThread", forward: true } })],
+  later: [openIndexes],
 });
 
 /** Nothing was asked yet; the first answer fails. */

@@ -295,7 +295,7 @@ test("a picture that was forgotten is pasted where the request is written anew",
   await strip.hover();
   await strip.getByRole("button", { name: "Editar o pedido" }).click();
   await paste(page, "tela.png");
-  await strip.getByText("tela.png").waitFor();
+  await strip.getByText("tela.png", { exact: true }).waitFor();
   await page.getByRole("button", { name: "Enviar de novo" }).click();
   await expect
     .poll(async () => (await sent(page, "agent/start")).map((params) => Object(params).prompt))
