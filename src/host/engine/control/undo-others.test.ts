@@ -261,7 +261,7 @@ test("what the agent has staged is not committed after an undo, and what the per
   host.write("partly.txt", "mine\nnot staged\n");
   const before = git("status", "--porcelain");
   const id = await runs(
-    "git rm -q gone.txt; git mv moved.txt to.txt; git restore partly.txt; echo 1 | tee edited.txt > made.txt; git add .",
+    "git rm -q gone.txt; git mv moved.txt to.txt; git restore partly.txt; echo 1 | tee edited.txt > made.txt; git add .; echo 2 | tee -a to.txt edited.txt",
   );
   expect(await host.agent.restoreTurn(id, 0)).toMatchObject({ failed: [] });
   expect(git("status", "--porcelain")).toBe(before);

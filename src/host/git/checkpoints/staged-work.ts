@@ -8,8 +8,8 @@ import { names } from "./git-paths.ts";
 
 /**
  * Agents use `git mv`, `git rm` and `git add`. After an undo, the next commit would still take what they have staged so:
- * a file that is back would be deleted for everybody else. So where the index has just what was undone, it gets what the
- * last commit has, unless the file had other changes before: then the person may have staged it.
+ * a file that is back would be deleted for everybody else. So the index gets what the last commit has of such files,
+ * unless they had other changes before: then the person may have staged these.
  */
 export async function unstageUndone(
   { commit, repoRoot }: CapturedCheckpoint,
@@ -36,7 +36,8 @@ export async function unstageUndone(
   for (const piece of pieces) {
     const path = pieces.next().value ?? "";
     const [mode = "", , id = "", , change = ""] = piece.slice(1).split(" ");
-    if (!isBack.has(path) || isOther.has(path) || (hadChanges.has(path) && change !== "D")) continue;
+    const mayBeTheirs = change === "D" ? isOther.has(path) : hadChanges.has(path);
+    if (!isBack.has(path) || mayBeTheirs) continue;
     entries.push(`${mode} ${id}\t${path}`);
   }
   if (entries.length === 0) return;
