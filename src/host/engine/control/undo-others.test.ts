@@ -267,6 +267,16 @@ test("what the agent has staged is not committed after an undo, and what the per
   expect(git("status", "--porcelain")).toBe(before);
 });
 
+test("a database whose latest changes git ignores stays as it is", async () => {
+  mkdirSync(join(host.cwd, "data"));
+  host.write(".gitignore", "*.log\n");
+  host.write("data/CURRENT", "MANIFEST-000002\n");
+  host.write("data/000003.log", "mine\n");
+  // As when the database is opened and closed.
+  const id = await runs("cd data; echo MANIFEST-000004 > CURRENT; mv 000003.log 000005.ldb");
+  expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ available: false });
+});
+
 test("of a server's database comes back all or nothing", async () => {
   mkdirSync(join(host.cwd, "data/shop"), { recursive: true });
   const files = ["a.txt", "data/ibdata1", "data/log", "data/shop/orders"];

@@ -1,5 +1,6 @@
 import { readdirSync, readFileSync, readlinkSync } from "node:fs";
 import { join, posix } from "node:path";
+import { projectText } from "../../files/bounded-read.ts";
 import { entryAt } from "../../files/entry-at.ts";
 import { foldersAbove } from "../../files/folders-above.ts";
 import { canonicalPath } from "../../files/path-containment.ts";
@@ -20,7 +21,11 @@ const OPEN_WHILE_RUNNING = ["mongod.lock", "ibtmp1", "LOCK"];
 const IN_DATABASES = ["PG_VERSION", "ibdata1", "WiredTiger"];
 
 export const isDatabaseFolder = (folder: string): boolean =>
-  IN_DATABASES.some((name) => entryAt(join(folder, name))?.isFile());
+  IN_DATABASES.some((name) => entryAt(join(folder, name))?.isFile()) || isLevelDb(folder);
+
+/** Whether a program keeps a LevelDB or RocksDB there: its latest changes stand in "000003.log" and the like. */
+export const isLevelDb = (folder: string): boolean =>
+  projectText(join(folder, "CURRENT"))?.startsWith("MANIFEST-") === true;
 
 /** The database to which a file beside it belongs, else the file itself. */
 export function databaseOf(path: string): string {

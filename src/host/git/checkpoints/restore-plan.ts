@@ -4,8 +4,8 @@ import { foldersAbove } from "../../files/folders-above.ts";
 import { filterInTurns } from "../../waiting/in-turns.ts";
 import type { CapturedCheckpoint } from "./checkpoint-capture.ts";
 import { differencesFrom, presentTree } from "./compare-snapshots.ts";
-import { isDatabaseFolder } from "./files-in-use.ts";
-import { repoPaths } from "./git-paths.ts";
+import { isDatabaseFolder, isLevelDb } from "./files-in-use.ts";
+import { ignoredPaths, repoPaths } from "./git-paths.ts";
 import { changedPlaces, ignoredInNewFolders } from "./left-as-is.ts";
 import { isLeftOut } from "./new-files.ts";
 import { type Facts, gatherFacts, haveRulesChanged, perhapsConverted, type WorkTimes } from "./path-facts.ts";
@@ -124,8 +124,8 @@ export async function planRestore(
 }
 
 /**
- * The files of servers' databases that would be taken back while others of the same database stay as they are: it would
- * no longer start. `changed` has all places that may differ from the snapshot.
+ * The files of databases that would be taken back while others of the same database stay as they are: it would no longer
+ * start, or lose what it holds. `changed` has all places that may differ from the snapshot.
  */
 async function tornDatabases(
   root: string,
@@ -135,9 +135,13 @@ async function tornDatabases(
   const isTakenBack = (path: string) => ["restored", "deleted"].includes(decisions.get(path) ?? "");
   const takenBack = [...decisions.keys()].filter(isTakenBack);
   const staying = changed.filter((place) => !isTakenBack(place) && decisions.get(place) !== "unchanged");
+  const isDatabase = (folder: string) => isDatabaseFolder(join(root, folder));
+  const databases = await filterInTurns([...new Set(takenBack.flatMap(foldersAbove))], isDatabase);
+  // Many projects have git ignore "*.log", and so the latest changes of such a database.
+  const logs = databases.filter((folder) => isLevelDb(join(root, folder))).map((folder) => `${folder}/1.log`);
+  staying.push(...(await ignoredPaths(root, logs)));
   const isTorn = (folder: string) =>
-    isDatabaseFolder(join(root, folder)) &&
     staying.some((place) => place.startsWith(`${folder}/`) || `${folder}/`.startsWith(place));
-  const torn = new Set(await filterInTurns([...new Set(takenBack.flatMap(foldersAbove))], isTorn));
+  const torn = new Set(await filterInTurns(databases, isTorn));
   return takenBack.filter((path) => foldersAbove(path).some((folder) => torn.has(folder)));
 }
