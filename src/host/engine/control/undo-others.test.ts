@@ -267,6 +267,19 @@ test("what the agent has staged is not committed after an undo, and what the per
   expect(git("status", "--porcelain")).toBe(before);
 });
 
+test.each([
+  { begins: "the agent", before: "true", asked: "git merge other", isLeft: false },
+  { begins: "the person", before: "git merge other", asked: "echo both > a.txt; git add .", isLeft: true },
+])("a merge that $begins has begun, after an undo", async ({ before, asked, isLeft }) => {
+  const commit = "git add . && git -c user.name=a -c user.email=a@example.com commit -qm";
+  const branches = `echo 1 > a.txt; ${commit} 1; git switch -qc other; echo 2 > a.txt; ${commit} 2; git switch -q -; echo 3 > a.txt; ${commit} 3`;
+  execFileSync("sh", ["-c", `${branches}; ${before} || true`], { cwd: host.cwd });
+  const id = await runs(asked);
+  expect(await host.agent.restoreTurn(id, 0)).toMatchObject({ restored: ["a.txt"], failed: [] });
+  expect(existsSync(join(host.cwd, ".git/MERGE_HEAD"))).toBe(isLeft);
+  expect(git("status", "--porcelain").length > 0).toBe(isLeft);
+});
+
 test("a database whose latest changes git ignores stays as it is", async () => {
   mkdirSync(join(host.cwd, "data"));
   host.write(".gitignore", "*.log\n");

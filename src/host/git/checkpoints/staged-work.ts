@@ -19,8 +19,7 @@ export async function unstageUndone(
 ): Promise<void> {
   const repository = await repositoryFolders(repoRoot);
   const inGitDir = repository && (await readdir(repository.gitDir).catch(() => undefined));
-  // What a merge has staged belongs to its commit.
-  if (!inGitDir || isGitUnderWay(inGitDir)) return;
+  if (!inGitDir) return;
   const differing = async (...between: string[]) => {
     const { ok, stdout } = await runGit([...between, "--no-renames", "-z"], repoRoot);
     return ok ? names(stdout) : undefined;
@@ -39,6 +38,13 @@ export async function unstageUndone(
     const mayBeTheirs = change === "D" ? isOther.has(path) : hadChanges.has(path);
     if (!isBack.has(path) || mayBeTheirs) continue;
     entries.push(`${mode} ${id}\t${path}`);
+  }
+  if (isGitUnderWay(inGitDir)) {
+    // What a merge has staged belongs to its commit. Once all of it is undone, that commit would count the other branch
+    // as merged, without its changes.
+    const isUndone = inGitDir.includes("MERGE_HEAD") && entries.length === staged.length / 2;
+    if (isUndone) await runGit(["reset", "-q"], repoRoot);
+    return;
   }
   if (entries.length === 0) return;
   const update = await runGit(["update-index", "-z", "--index-info"], repoRoot, { input: entries });
