@@ -5,7 +5,7 @@ import { oneLine } from "../text/cut-text.ts";
 import { menuBarLabel, menuBarSymbol, notificationLine, summaryLine } from "./activity-lines.ts";
 import { durationText, formatTokens } from "./number-texts.ts";
 import { ShellCopy } from "./shell-copy.ts";
-import { describeTool, fileLabel } from "./tool-texts.ts";
+import { callAskedFor, describeTool, fileLabel } from "./tool-texts.ts";
 
 afterEach(() => setLanguage("pt-BR"));
 
@@ -44,6 +44,26 @@ test("long names keep both ends, long lines their start", () => {
   expect(fileLabel(`/deep/${name}`)).toBe(`${"a".repeat(16)}…${"b".repeat(17)}`);
   expect(oneLine("y".repeat(200), 90)).toBe(`${"y".repeat(89)}…`);
   expect(oneLine("🙂🙂🙂", 4)).toBe("🙂…");
+});
+
+test("of several calls at once, the one that a card is about is found by what the card says", () => {
+  const waiting = [
+    { name: "bash", args: { command: "npm test", cwd: "web" } },
+    { name: "bash", args: { command: "npm run build" } },
+    { name: "write", args: { path: "data.ts" } },
+    { name: "write", args: { path: "a.ts" } },
+    { name: "glob", args: { pattern: "*" } },
+  ];
+  const cases: [tool: string, description: string, found: number][] = [
+    ["bash", "npm test\nWorking directory: web", 0],
+    ["bash", "npm run build", 1],
+    ["write", "data.ts", 2],
+    ["write", "Path: a.ts", 3],
+    ["glob", '{ "pattern": "*" }', 4],
+  ];
+  for (const [tool, description, found] of cases) {
+    expect(callAskedFor(waiting, { tool, description })).toBe(waiting[found]);
+  }
 });
 
 test("a run is summed up by what it did", () => {

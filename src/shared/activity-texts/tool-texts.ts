@@ -150,15 +150,19 @@ export const toolPath = (args: unknown) => firstText(args, PATH_KEYS);
 export const toolCommand = (args: unknown) => firstText(args, COMMAND_KEYS);
 
 /**
- * Finds the waiting call that a card asks about. The agent only gives the tool's name and a description of the
- * action.
+ * Finds the waiting call that a card asks about. The agent only gives the tool's name and a description, which has the
+ * call's command or path in it. If it has several in it, the longest is meant: "data.ts" also contains "a.ts".
  */
 export function callAskedFor<Call extends { name: string; args: unknown }>(
   waiting: readonly Call[],
   { tool, description }: { tool: string; description: string },
 ): Call | undefined {
+  const named = ({ args }: Call) => {
+    const subject = toolCommand(args) || toolPath(args);
+    return description.includes(subject) ? subject.length : 0;
+  };
   const calls = waiting.filter(({ name }) => name === tool);
-  return calls.findLast(({ args }) => toolCommand(args) === description) ?? calls.at(-1);
+  return calls.sort((one, other) => named(one) - named(other)).at(-1);
 }
 
 function firstText(args: unknown, keys: readonly string[]): string {
