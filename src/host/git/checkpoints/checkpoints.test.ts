@@ -883,6 +883,19 @@ test("a snapshot does not miss what git has tidied away since the last one", asy
   expect(git(root, "show", `${captured?.commit}:own`)).toBe("mine");
 });
 
+test("git offers a server the person's commits before the snapshots", async () => {
+  const root = temporaryRepository({ a: "1" });
+  const now = vi.spyOn(Date, "now").mockReturnValue(Date.now() + 60_000);
+  const captured = await captureCheckpoint(root, "s", "1");
+  now.mockRestore();
+  // A fetch goes through them in this order.
+  expect(git(root, "rev-list", "--all").split("\n")).toEqual([
+    git(root, "rev-parse", "main"),
+    captured?.commit,
+  ]);
+  git(root, "fsck", "--strict");
+});
+
 test("a repository that came with links in its git folder has nothing written where they lead", async () => {
   const root = temporaryRepository({ a: "1" });
   const outside = join(temporaryFolder(), "profile");

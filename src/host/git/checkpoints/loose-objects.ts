@@ -46,14 +46,18 @@ async function fileOf(root: string, id: string): Promise<string | undefined> {
 export const objectFile = (commonGitDir: string, id: string) =>
   join(commonGitDir, "objects", id.slice(0, 2), id.slice(2));
 
-/** Writes a commit without parents, and answers its id. */
+/**
+ * Writes a commit without parents, and answers its id. Its committer's date makes it the oldest of all: a fetch offers the
+ * server the newest commits first, and asks again and again until the server knows one.
+ */
 export async function writeCommit(
   { commonGitDir }: RepositoryFolders,
   tree: string,
   message: string,
 ): Promise<string> {
-  const by = `${AUTHOR} ${Math.floor(Date.now() / 1000)} +0000`;
-  const text = Buffer.from(`tree ${tree}\nauthor ${by}\ncommitter ${by}\n\n${message}`);
+  const now = Math.floor(Date.now() / 1000);
+  const heads = `tree ${tree}\nauthor ${AUTHOR} ${now} +0000\ncommitter ${AUTHOR} 0 +0000\n`;
+  const text = Buffer.from(`${heads}\n${message}`);
   const object = Buffer.concat([Buffer.from(`commit ${text.length}\0`), text]);
   const digest = createHash(tree.length === 40 ? "sha1" : "sha256");
   const id = digest.update(object).digest("hex");
