@@ -80,11 +80,13 @@ export function ompApprovalContext(
     candidates = commands.filter((call) => showsCommandOf(message, call) === "shortened");
     if (candidates.length > 0) candidates = commands;
   }
+  const shown = candidates.filter(({ args }) => message === `Path: ${args.path}`);
+  if (shown.length > 0) candidates = shown;
   const [first, ...others] = candidates;
   const contentOf = (call: ToolCall | undefined) => JSON.stringify([call?.name, call?.args]);
   const isOneCall = others.every((call) => contentOf(call) === contentOf(first));
   if (isOneCall) return found(first);
-  const isShown = message !== "" && !isShortened(message);
+  const isShown = shown.length === 0 && message !== "" && !isShortened(message);
   return { knownServers: [], uncertain: true, ...(!isShown && { several: candidates }) };
 }
 

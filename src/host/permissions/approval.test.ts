@@ -241,6 +241,12 @@ test("a card names the file that a link in the folder leads to", () => {
   expect(shown("read", { path: "guide.md" })).toBe(secret);
   expect(shown("edit", { filePath: "lib/config" })).toBe(".git/config");
   expect(shown("edit", { path: "../a.md" })).toBe("../a.md");
+  const write = (path: string, content = "") => ({ name: "write", args: { path, content } });
+  for (const other of [write("a.md"), write("guide.md", "more")]) {
+    const frame = confirm("Path: guide.md", "Allow tool write?");
+    const one = read(frame, [write("guide.md"), other], { sessionCwd: folder });
+    expect(one).toMatchObject({ request: { description: secret } });
+  }
   symlinkSync("/proc/self/cwd/../id_rsa", join(folder, "notes.md"));
   expect(shown("read", { path: "./notes.md" })).toBe("./notes.md → ?");
   const ask = read(confirm("Command: ls"), [bash("ls", { cwd: "guide.md" })], { sessionCwd: folder });
