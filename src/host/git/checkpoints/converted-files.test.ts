@@ -130,15 +130,19 @@ test.each([
   expect(read(root, "b")).toBe(text);
 });
 
-test("files keep their line ends when the rule for them is gone and git has not read them since", async () => {
-  const root = temporaryRepository({ ".gitattributes": "*.bat eol=crlf\n", "run.bat": "1\r\n" });
-  const moment = new Date(Date.now() - 60_000);
-  utimesSync(join(root, "run.bat"), moment, moment);
-  git(root, "update-index", "--refresh");
-  writeFiles(root, { ".gitattributes": "*.sh eol=lf\n" });
-  await undo(root, () => writeFiles(root, { "run.bat": "1\r\n2\r\n" }));
-  expect(read(root, "run.bat")).toBe("1\r\n");
-});
+test.each([false, true])(
+  "files keep their line ends when the rule for them is gone and git has not read them since (committed: %s)",
+  async (isCommitted) => {
+    const root = temporaryRepository({ ".gitattributes": "*.bat eol=crlf\n", "run.bat": "1\r\n" });
+    const moment = new Date(Date.now() - 60_000);
+    utimesSync(join(root, "run.bat"), moment, moment);
+    git(root, "update-index", "--refresh");
+    writeFiles(root, { ".gitattributes": "*.sh eol=lf\n" });
+    if (isCommitted) git(root, "commit", "-qm", "rules", ".gitattributes");
+    await undo(root, () => writeFiles(root, { "run.bat": "1\r\n2\r\n" }));
+    expect(read(root, "run.bat")).toBe("1\r\n");
+  },
+);
 
 test("filters that no longer run cost no file, also when git has to read the files again", async () => {
   const files = { "x.dat": "x", "y.dat": "y", "z.dat": "z" };

@@ -3,6 +3,8 @@ import { copyFile, lstat, mkdir, readFile, rm, writeFile } from "node:fs/promise
 import { join } from "node:path";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
+import { entryAt } from "../../files/entry-at.ts";
+import { filterInTurns } from "../../waiting/in-turns.ts";
 import { keepAsStored } from "../as-stored.ts";
 import type { GitResult } from "../command/git-result.ts";
 import type { GitRunOptions } from "../command/run-git.ts";
@@ -91,6 +93,26 @@ export async function convertibleFiles(git: IndexedGit, settings: GitSettings): 
   ];
   const listed = await Promise.all(searches.map((args) => git(args, { truncateStdout: true })));
   return [...new Set(listed.flatMap(({ stdout }) => stdout.split("\0").slice(0, -1)))];
+}
+
+/**
+ * The files that the index holds with another size: git has converted them, perhaps by former rules, and doesn't read
+ * them again.
+ */
+export async function convertedFiles(root: string, git: IndexedGit, conversion: string): Promise<string[]> {
+  // Where git writes all texts with CR, their size tells nothing.
+  const among = conversion === "true" ? ":(top,attr:-text)" : ":/";
+  const listed = await git(["ls-files", "--stage", "-z", "--", among], { truncateStdout: true });
+  const files = [...listed.stdout.matchAll(/100\d+ (\w+) 0\t([^\0]+)\0/g)];
+  const input = files.map(([, id]) => `${id}\n`).join("");
+  const told = await git(["cat-file", "--buffer", "--batch-check=%(objectsize)"], { input });
+  const sizes = told.stdout.split("\n");
+  const paths = new Map(files.map(([, , path = ""], place) => [path, sizes[place] ?? ""]));
+  const others = await filterInTurns(
+    [...paths],
+    ([path, size]) => /^\d+$/.test(size) && size !== `${entryAt(join(root, path))?.size}`,
+  );
+  return others.map(([path]) => path);
 }
 
 /** How git ends the lines of a text for which no rule names an ending. */

@@ -30,7 +30,14 @@ import {
   stillCounted,
   tooHeavy,
 } from "./new-files.ts";
-import { convertibleFiles, type IndexedGit, MAX_COPIED_BYTES, storeOwnBytes, takeOut } from "./own-bytes.ts";
+import {
+  convertedFiles,
+  convertibleFiles,
+  type IndexedGit,
+  MAX_COPIED_BYTES,
+  storeOwnBytes,
+  takeOut,
+} from "./own-bytes.ts";
 import { excludedNow, KEEPS_LINKS, type StoringRules, texts, withNotes } from "./snapshot-notes.ts";
 import { removeAbandoned, removeUnfinished } from "./unfinished-files.ts";
 
@@ -41,6 +48,7 @@ const MAX_WATCHED_FOLDERS = 5000;
 const MAX_NOTES_BYTES = 8 * 1024 * 1024;
 /** These files decide which other files git takes, and how. */
 const RULE_FILES = [".gitignore", ".gitattributes"];
+const RULES_OF_GIT = ":(top,glob)**/.gitattributes";
 
 /** The stored working tree. */
 export interface WorkingTree extends CommittedTree, Partial<StoringRules> {
@@ -177,8 +185,6 @@ interface Kept {
   ownBytes: string[] | null;
   /** Git's settings for line ends, and those against the repository's own filters. */
   storedWith: string[];
-  /** Whether git has converted line ends here by these settings or by former rules. */
-  convertedTexts: boolean;
   /** The folders above untracked files: a new rule in one of them may apply to these. */
   folders: string[];
   /** The person's files with rules for all repositories. */
@@ -316,8 +322,6 @@ async function beginAnew(
     git(["config", "--type=path", "-z", "--get-regexp", asked]),
   ]);
   const settings = new Map(configured.stdout.split("\0").map((line) => line.split("\n") as [string, string]));
-  const changedRules = ["ls-files", "--modified", "--deleted", "--", ":(top,glob)**/.gitattributes"];
-  const hadOtherRules = hasRules && (await git(changedRules)).stdout !== "";
   const leftOut = new Set(large);
   let added = await addAll(git, leftOut);
   for (let refused = refusedFiles(added, leftOut); refused.length > 0; ) {
@@ -332,22 +336,26 @@ async function beginAnew(
   const [conversion = "false", ending = "native"] = ["core.autocrlf", "core.eol"].map((name) =>
     settings.get(name),
   );
+  const storedWith = [`core.autocrlf=${conversion}`, `core.eol=${ending}`, ...filtersOff];
   const before = readNotes(keptNotes(repository))?.kept;
-  const convertedTexts = conversion !== "false" || hadOtherRules || before?.convertedTexts === true;
+  const sinceThen = ["diff-index", "--cached", "--quiet", before?.last?.commit ?? "", "--", RULES_OF_GIT];
+  const hasSameRules = before?.storedWith.join() === storedWith.join() && (await git(sinceThen)).ok;
   // Git's own index still holds converted texts after somebody has switched that off, or changed the rules.
-  if (convertedTexts && conversion === "false") settings.set("core.autocrlf", "input");
+  const former = hasSameRules
+    ? (before?.ownBytes ?? [])
+    : await convertedFiles(repository.root, git, conversion);
   const converts =
     hasRules ||
-    convertedTexts ||
+    former.length > 0 ||
+    conversion !== "false" ||
     [attributes, join(commonGitDir, "info/attributes")].some((file) => existsSync(file));
   const refused = [...leftOut].filter((path) => !large.has(path));
-  const ownBytes = converts
-    ? await storeOwnBytes(repository, git, await convertibleFiles(git, settings), refused, settings)
-    : null;
+  const convertible = converts ? [...former, ...(await convertibleFiles(git, settings))] : [];
+  const ownBytes = converts ? await storeOwnBytes(repository, git, convertible, refused, settings) : null;
   return {
     leftOut: [...leftOut].filter((path) => !ownBytes?.includes(path)),
-    ...{ ownersOnly, folders: [...folders], ownBytes, convertedTexts },
-    storedWith: [`core.autocrlf=${conversion}`, `core.eol=${ending}`, ...filtersOff],
+    ...{ ownersOnly, folders: [...folders], ownBytes },
+    storedWith,
     rules: [settings.get("core.excludesfile") ?? [], attributes].flat(),
     copied: copiedSoFar(repository),
   };
@@ -503,7 +511,6 @@ function readNotes(file: string): { stamp: string; kept: Kept } | undefined {
     const { tree, commit } = asRecord(notes?.last) ?? {};
     const isName = (value: unknown): value is string => /^[0-9a-f]{40,64}$/.test(str(value));
     const last = isName(tree) && isName(commit) ? { last: { tree, commit } } : {};
-    const convertedTexts = notes.convertedTexts === true;
     const { since, bytes } = asRecord(notes.copied) ?? {};
     const counted = Object.entries(asRecord(bytes) ?? {});
     const copied = {
@@ -512,7 +519,7 @@ function readNotes(file: string): { stamp: string; kept: Kept } | undefined {
     };
     return {
       stamp,
-      kept: { leftOut, ownersOnly, folders, rules, ownBytes, storedWith, convertedTexts, copied, ...last },
+      kept: { leftOut, ownersOnly, folders, rules, ownBytes, storedWith, copied, ...last },
     };
   } catch {
     return undefined;
