@@ -85,8 +85,8 @@ export function readApprovalAsk(
 }
 
 /**
- * The call as the card shows it, with the files that its paths lead to. Decisions are made on the paths as they are
- * written.
+ * The call with the files that its paths lead to, as the card shows it. Rules and the person's answers for the session
+ * count for these files. Whether a call only reads is decided on the paths as they are written.
  */
 function withPlaces({ name, args }: ToolCall, folder: string): ToolCall {
   if (isMcpToolName(name)) return { name, args };

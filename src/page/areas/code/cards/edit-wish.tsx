@@ -20,13 +20,16 @@ export function waitingEdits({ turns }: Session, { tool, description, subagent }
   const waiting = items.flatMap((item) =>
     item.kind === "tool" && item.name === tool && item.result.value === null ? [item.args] : [],
   );
-  const ofFile = waiting.filter((args) => toolPath(args) === description);
+  const ofFile = waiting.filter((args) => description.includes(toolPath(args)));
   return ofFile.length > 0 ? ofFile : waiting;
 }
 
-/** What an edit would write. Its place in the file isn't known yet, so the lines have no numbers. */
-export function EditWish({ args }: { args: JsonRecord }) {
-  const { detail, rest } = useMemo(() => wishOf(args), [args]);
+/**
+ * What an edit would write. Its place in the file isn't known yet, so the lines have no numbers. The file is named if it
+ * isn't `above`.
+ */
+export function EditWish({ args, above }: { args: JsonRecord; above: string }) {
+  const { detail, rest } = useMemo(() => wishOf(args, above), [args, above]);
   return (
     <>
       {detail && <ChangeView detail={detail} />}
@@ -35,7 +38,7 @@ export function EditWish({ args }: { args: JsonRecord }) {
   );
 }
 
-function wishOf(args: JsonRecord) {
+function wishOf(args: JsonRecord, above: string) {
   const path = toolPath(args);
   const texts = Object.entries(args).flatMap(([key, value]) =>
     typeof value === "string" ? [[key, value] as const] : [],
@@ -44,7 +47,8 @@ function wishOf(args: JsonRecord) {
   const after = texts.find(([key]) => /^(?:new|content)/i.test(key));
   const shown = (text = "") => revealed(truncate(text, MOST_SHOWN));
   const others = Object.entries(args).filter(
-    ([key, value]) => value !== path && (!after || ![before?.[0], after[0]].includes(key)),
+    ([key, value]) =>
+      (value !== path || !above.includes(path)) && (!after || ![before?.[0], after[0]].includes(key)),
   );
   const words = others.map(
     ([key, value]) => `${key}: ${typeof value === "string" ? value : JSON.stringify(value, null, 2)}`,

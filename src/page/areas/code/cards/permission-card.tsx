@@ -153,7 +153,7 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
         !saysNothing && <Wished text={wished} />
       )}
       {waitingEdits(session, request).map((args, index) => (
-        <EditWish key={index} args={args} />
+        <EditWish key={index} args={args} above={request.description} />
       ))}
       {request.startsPrograms && <p>{texts.startsPrograms()}</p>}
       {problem && (
