@@ -144,6 +144,20 @@ test.each([false, true])(
   },
 );
 
+test("a large file comes back whole after git was told to keep it here again", async () => {
+  const pointer = `version https://git-lfs.github.com/spec/v1\noid sha256:${"1".repeat(64)}\nsize 7\n`;
+  const root = temporaryRepository({ ".gitattributes": "*.psd filter=lfs\n", pointer });
+  git(root, "config", "filter.lfs.clean", "cat pointer");
+  writeFiles(root, { "a.psd": "picture", ".git/lfs/objects/1": "picture" });
+  const moment = new Date(Date.now() - 60_000);
+  utimesSync(join(root, "a.psd"), moment, moment);
+  commitAll(root, "second");
+  writeFiles(root, { ".gitattributes": "" });
+  commitAll(root, "third");
+  await undo(root, () => rmSync(join(root, "a.psd")));
+  expect(read(root, "a.psd")).toBe("picture");
+});
+
 test("filters that no longer run cost no file, also when git has to read the files again", async () => {
   const files = { "x.dat": "x", "y.dat": "y", "z.dat": "z" };
   const root = temporaryRepository({ ".gitattributes": "*.dat filter=gone\n", a: "1", ...files });

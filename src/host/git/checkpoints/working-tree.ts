@@ -17,6 +17,7 @@ import { TaskQueue } from "../selective-commit/task-queue.ts";
 import { addAll, refusedFiles } from "./add-files.ts";
 import { keepNumbers } from "./file-numbers.ts";
 import { eachBatch, names } from "./git-paths.ts";
+import { formerLargeFiles } from "./large-files.ts";
 import { objectFile, writeCommit } from "./loose-objects.ts";
 import {
   type Copied,
@@ -315,6 +316,9 @@ async function beginAnew(
   await rm(index, { force: true }).catch(() => {});
   await removeAbandoned(repository);
   await copyIndex(join(gitDir, "index"), index);
+  const formerlyLarge = await formerLargeFiles(repository, git);
+  // They then count as new ones, with their content.
+  if (formerlyLarge.length > 0 && !(await takeOut(repository, git, formerlyLarge))) return null;
   if (!(await takeOutFiltered(repository, git, filtersOff))) return null;
   const asked = "^(core\\.(excludesfile|attributesfile|autocrlf|eol)|filter\\..*\\.smudge)$";
   const [{ large, ownersOnly, folders, hasRules }, configured] = await Promise.all([
