@@ -10,6 +10,7 @@ import { setLanguage } from "../../shared/language/ui-language.ts";
 import type { AnswerOf, HostMethod, ParamsOf } from "../../shared/protocol/requests.ts";
 import { createFakeShell } from "../../shell/fake-shell.ts";
 import { chat } from "./chat.ts";
+import type { LogLine } from "./conversation-log.ts";
 import { Conversations } from "./conversations.ts";
 
 let root: string;
@@ -140,6 +141,24 @@ test("an edit removes no question that was asked in another window", async () =>
   expect(await texts(id)).toContain("second");
   await ask("app/chat/edit", { ...edit, later: [next?.id ?? ""] });
   expect(await texts(id)).not.toContain("second");
+});
+
+test("another answer removes no question that was asked in another window meanwhile", async () => {
+  const id = await begin();
+  gateway.play(whole("good"));
+  await send(id, "question");
+  await told("done");
+  gateway.play(begun("better"));
+  await ask("app/chat/retry", { id, model: "" });
+  const theirs = (role: "user" | "assistant", content: string): LogLine => ({
+    type: "message",
+    message: { id: role, role, content, createdAt: 1 },
+  });
+  const piece: LogLine = { type: "piece", messageId: "assistant", text: "It", at: 1 };
+  new Conversations().append(id, theirs("user", "And theirs?"), piece);
+  await told("delta", 2);
+  new Conversations().append(id, theirs("assistant", "It too."));
+  expect(await texts(id)).toEqual(["question", "And theirs?", "It too.", "better"]);
 });
 
 test("an answer stays when the person asks for another one and none comes", async () => {

@@ -24,7 +24,7 @@ export type LogLine =
    */
   | { type: "piece"; messageId: string; text: string; at: number }
   | { type: "message"; message: Omit<ChatMessage, "attachments"> & { attachments?: ChatImage[] } }
-  /** Removes this message and all after it. */
+  /** Removes this question and all after it, or this answer and what else answers the same question. */
   | { type: "truncate"; fromMessageId: string; at: number };
 
 export function messageLine({ id, role, content, createdAt, attachments }: ChatMessage): LogLine {
@@ -68,10 +68,11 @@ class MessageList {
 
   add(message: ChatMessage | undefined): void {
     if (!message) return;
-    if (this.#growing?.id === message.id) this.list.pop();
     this.#growing = undefined;
-    this.#places.set(message.id, this.list.length);
-    this.list.push(message);
+    // An answer of which only pieces were known. Another window may have added messages since.
+    const place = this.#places.get(message.id) ?? this.list.length;
+    this.#places.set(message.id, place);
+    this.list[place] = message;
   }
 
   grow(id: string, text: string, createdAt: number): void {
@@ -86,8 +87,13 @@ class MessageList {
   cutFrom(id: string): void {
     const place = this.#places.get(id);
     if (place === undefined) return;
+    // While another answer was awaited, the person may have asked on in another window.
+    const isAnswer = this.list[place]?.role !== "user";
+    const next = isAnswer ? this.list.findIndex(({ role }, at) => at > place && role === "user") : -1;
+    const later = next < 0 ? [] : this.list.slice(next);
     for (const message of this.list.splice(place)) this.#places.delete(message.id);
     this.#growing = undefined;
+    for (const message of later) this.add(message);
   }
 }
 
