@@ -82,8 +82,9 @@ export function wishText(family: ToolFamily, { who, folder, files, tool, does }:
     case "list":
     case "grep":
     case "glob":
-      return who
-        ? text(`${who} quer ler`, `${who} wants to read`)
+      if (who) return text(`${who} quer ler`, `${who} wants to read`);
+      return family === "read" && files === 1
+        ? text("Ler este arquivo?", "Read this file?")
         : text("Ler estes arquivos?", "Read these files?");
     case "webfetch":
     case "websearch":
