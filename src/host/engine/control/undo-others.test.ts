@@ -274,8 +274,10 @@ test.each([
   const commit = "git add . && git -c user.name=a -c user.email=a@example.com commit -qm";
   const branches = `echo 1 > a.txt; ${commit} 1; git switch -qc other; echo 2 > a.txt; ${commit} 2; git switch -q -; echo 3 > a.txt; ${commit} 3`;
   execFileSync("sh", ["-c", `${branches}; ${before} || true`], { cwd: host.cwd });
-  const id = await runs(asked);
+  const filter = `mkdir -p .git/info; echo "* filter=f" > .git/info/attributes; git config filter.f.clean "touch ../proof; cat"`;
+  const id = await runs(`${asked}; ${filter}`);
   expect(await host.agent.restoreTurn(id, 0)).toMatchObject({ restored: ["a.txt"], failed: [] });
+  expect(existsSync(join(host.cwd, "../proof"))).toBe(false);
   expect(existsSync(join(host.cwd, ".git/MERGE_HEAD"))).toBe(isLeft);
   expect(git("status", "--porcelain").length > 0).toBe(isLeft);
 });

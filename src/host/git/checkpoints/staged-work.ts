@@ -1,7 +1,7 @@
 import { readdir } from "node:fs/promises";
 import { log } from "../../diagnostics/log.ts";
 import { runGit } from "../command/run-git.ts";
-import { repositoryFolders } from "../repository.ts";
+import { repositoryFolders, withoutOwnFilters } from "../repository.ts";
 import { isGitUnderWay } from "../selective-commit/repository-state.ts";
 import type { CapturedCheckpoint } from "./checkpoint-capture.ts";
 import { names } from "./git-paths.ts";
@@ -43,7 +43,8 @@ export async function unstageUndone(
     // What a merge has staged belongs to its commit. Once all of it is undone, that commit would count the other branch
     // as merged, without its changes.
     const isUndone = inGitDir.includes("MERGE_HEAD") && entries.length === staged.length / 2;
-    if (isUndone) await runGit(["reset", "-q"], repoRoot);
+    const environment = isUndone && (await withoutOwnFilters(repository).catch(() => undefined));
+    if (environment) await runGit(["reset", "-q"], repoRoot, { environment });
     return;
   }
   if (entries.length === 0) return;
