@@ -150,7 +150,7 @@ export async function restoreTurn(
   if (present) {
     const stay = new Set(failed);
     const undone = [...restored, ...deleted].filter((path) => !stay.has(path));
-    await unstageUndone(checkpoint, present.tree, undone);
+    await unstageUndone(checkpoint, present.tree, undone, (found.all[0]?.startedAt ?? 0) + found.ahead);
   }
   if (restored.length + deleted.length > failed.length) {
     // Recorded, so that the undo's own changes don't count as other people's work.

@@ -269,8 +269,15 @@ test("what the agent has staged is not committed after an undo, and what the per
 
 test.each([
   { begins: "the agent", before: "true", asked: "git merge other", isLeft: false },
+  { begins: "the agent", before: "true", asked: "git cherry-pick other", isLeft: false },
   { begins: "the person", before: "git merge other", asked: "echo both > a.txt; git add .", isLeft: true },
-])("a merge that $begins has begun, after an undo", async ({ before, asked, isLeft }) => {
+  {
+    begins: "the person",
+    before: "git merge other || git checkout --ours a.txt; git add .",
+    asked: "echo 4 > a.txt; git add .",
+    isLeft: true,
+  },
+])("what $begins has begun with git, after an undo ($before, $asked)", async ({ before, asked, isLeft }) => {
   const commit = "git add . && git -c user.name=a -c user.email=a@example.com commit -qm";
   const branches = `echo 1 > a.txt; ${commit} 1; git switch -qc other; echo 2 > a.txt; ${commit} 2; git switch -q -; echo 3 > a.txt; ${commit} 3`;
   execFileSync("sh", ["-c", `${branches}; ${before} || true`], { cwd: host.cwd });

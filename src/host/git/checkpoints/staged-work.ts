@@ -1,10 +1,15 @@
 import { readdir } from "node:fs/promises";
+import { join } from "node:path";
 import { log } from "../../diagnostics/log.ts";
+import { entryAt } from "../../files/entry-at.ts";
 import { runGit } from "../command/run-git.ts";
 import { repositoryFolders, withoutOwnFilters } from "../repository.ts";
 import { isGitUnderWay } from "../selective-commit/repository-state.ts";
 import type { CapturedCheckpoint } from "./checkpoint-capture.ts";
 import { names } from "./git-paths.ts";
+
+/** What git is in the middle of after a conflict, and what `git reset` ends. */
+const ENDED_BY_RESET = ["MERGE_HEAD", "CHERRY_PICK_HEAD", "REVERT_HEAD"];
 
 /**
  * Agents use `git mv`, `git rm` and `git add`. After an undo, the next commit would still take what they have staged so:
@@ -16,6 +21,8 @@ export async function unstageUndone(
   /** The tree from before the undo. */
   undone: string,
   paths: readonly string[],
+  /** When the undone work began, by the drive's clock. */
+  since: number,
 ): Promise<void> {
   const repository = await repositoryFolders(repoRoot);
   const inGitDir = repository && (await readdir(repository.gitDir).catch(() => undefined));
@@ -42,9 +49,13 @@ export async function unstageUndone(
   if (isGitUnderWay(inGitDir)) {
     // What a merge has staged belongs to its commit. Once all of it is undone, that commit would count the other branch
     // as merged, without its changes.
-    const isUndone = inGitDir.includes("MERGE_HEAD") && entries.length === staged.length / 2;
-    const environment = isUndone && (await withoutOwnFilters(repository).catch(() => undefined));
-    if (environment) await runGit(["reset", "-q"], repoRoot, { environment });
+    const begun = inGitDir.filter((name) => ENDED_BY_RESET.includes(name));
+    const isOfWork = begun.every((name) => (entryAt(join(repository.gitDir, name))?.mtimeMs ?? 0) >= since);
+    const endsAll = !isGitUnderWay(inGitDir.filter((name) => !begun.includes(name)));
+    if (isOfWork && endsAll && entries.length === staged.length / 2) {
+      const environment = await withoutOwnFilters(repository).catch(() => undefined);
+      if (environment) await runGit(["reset", "-q"], repoRoot, { environment });
+    }
     return;
   }
   if (entries.length === 0) return;
