@@ -7,6 +7,7 @@ import { canonicalPath, isWithin } from "../../files/path-containment.ts";
 import { hasTrash } from "../../files/trash-folder.ts";
 import { applyRestore } from "../../git/checkpoints/checkpoint-restore.ts";
 import { changedBetween, presentTree } from "../../git/checkpoints/compare-snapshots.ts";
+import { isLeftOut } from "../../git/checkpoints/new-files.ts";
 import type { WorkTimes } from "../../git/checkpoints/path-facts.ts";
 import { planRestore, type RestorePlan } from "../../git/checkpoints/restore-plan.ts";
 import { unstageUndone } from "../../git/checkpoints/staged-work.ts";
@@ -146,10 +147,10 @@ export async function restoreTurn(
     }
   }
   const { failed } = await applyRestore(checkpoint, plan, found.lookedAt, since);
-  const { restored, deleted, inUse = [] } = plan;
+  const { restored, deleted, unchanged, inUse = [] } = plan;
   if (present) {
-    const stay = new Set(failed);
-    const undone = [...restored, ...deleted].filter((path) => !stay.has(path));
+    const stay = new Set([...failed, ...plan.leftOut]);
+    const undone = [...restored, ...deleted, ...unchanged].filter((path) => !isLeftOut(path, stay));
     await unstageUndone(checkpoint, present.tree, undone, (found.all[0]?.startedAt ?? 0) + found.ahead);
   }
   if (restored.length + deleted.length > failed.length) {

@@ -252,7 +252,7 @@ test.runIf(process.platform === "linux")(
 
 test("what the agent has staged is not committed after an undo, and what the person has staged still is", async () => {
   const git = (...words: string[]) => execFileSync("git", words, { cwd: host.cwd, encoding: "utf8" });
-  const files = ["gone.txt", "moved.txt", "edited.txt", "mine.txt", "partly.txt"];
+  const files = ["gone.txt", "moved.txt", "anew.txt", "edited.txt", "mine.txt", "partly.txt", "kept.txt"];
   for (const name of files) host.write(name, "old\n");
   git("add", ".");
   git("-c", "user.name=a", "-c", "user.email=a@example.com", "commit", "-qm", "all");
@@ -261,7 +261,7 @@ test("what the agent has staged is not committed after an undo, and what the per
   host.write("partly.txt", "mine\nnot staged\n");
   const before = git("status", "--porcelain");
   const id = await runs(
-    "git rm -q gone.txt; git mv moved.txt to.txt; git restore partly.txt; echo 1 | tee edited.txt > made.txt; git add .; echo 2 | tee -a to.txt edited.txt",
+    "git rm -q gone.txt; git mv moved.txt to.txt; git restore partly.txt; echo 1 | tee edited.txt > made.txt; git add .; echo 2 | tee -a to.txt edited.txt; git mv anew.txt old.txt; echo 3 > anew.txt; git rm -q --cached kept.txt; echo kept.txt > .gitignore",
   );
   expect(await host.agent.restoreTurn(id, 0)).toMatchObject({ failed: [] });
   expect(git("status", "--porcelain")).toBe(before);

@@ -37,22 +37,25 @@ export async function unstageUndone(
   const changedBefore = await differing("diff-tree", "-r", "--name-only", "HEAD", commit);
   if (!others || !changedBefore) return;
   const [isBack, isOther, hadChanges] = [new Set(paths), new Set(others), new Set(changedBefore)];
-  const entries: string[] = [];
-  const pieces = staged.values();
-  for (const piece of pieces) {
-    const path = pieces.next().value ?? "";
-    const [mode = "", , id = "", , change = ""] = piece.slice(1).split(" ");
-    const mayBeTheirs = change === "D" ? isOther.has(path) : hadChanges.has(path);
-    if (!isBack.has(path) || mayBeTheirs) continue;
-    entries.push(`${mode} ${id}\t${path}`);
-  }
+  const changes = staged.flatMap((piece, place) => {
+    const [mode = "", , id = "", idNow = "", change = ""] = piece.slice(1).split(" ");
+    return place % 2 === 0 ? [{ path: staged[place + 1] ?? "", mode, id, idNow, change }] : [];
+  });
+  const undoneChanges = changes.filter(({ path }) => isBack.has(path));
+  const added = undoneChanges.filter(({ path, change }) => change === "A" && !hadChanges.has(path));
+  // The old name may have got a new file since.
+  const moved = new Set(added.map(({ idNow }) => idNow));
+  const entries = undoneChanges.flatMap(({ path, mode, id, change }) => {
+    const mayBeTheirs = change === "D" ? isOther.has(path) && !moved.has(id) : hadChanges.has(path);
+    return mayBeTheirs ? [] : [`${mode} ${id}\t${path}`];
+  });
   if (isGitUnderWay(inGitDir)) {
     // What a merge has staged belongs to its commit. Once all of it is undone, that commit would count the other branch
     // as merged, without its changes.
     const begun = inGitDir.filter((name) => ENDED_BY_RESET.includes(name));
     const isOfWork = begun.every((name) => (entryAt(join(repository.gitDir, name))?.mtimeMs ?? 0) >= since);
     const endsAll = !isGitUnderWay(inGitDir.filter((name) => !begun.includes(name)));
-    if (isOfWork && endsAll && entries.length === staged.length / 2) {
+    if (isOfWork && endsAll && entries.length === changes.length) {
       const environment = await withoutOwnFilters(repository).catch(() => undefined);
       if (environment) await runGit(["reset", "-q"], repoRoot, { environment });
     }
