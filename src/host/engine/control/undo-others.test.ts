@@ -289,14 +289,16 @@ test.each([
   expect(git("status", "--porcelain").length > 0).toBe(isLeft);
 });
 
-test("a database whose latest changes git ignores stays as it is", async () => {
+test("a database whose latest changes git ignores stays as it is, unless the request has made it", async () => {
   mkdirSync(join(host.cwd, "data"));
   host.write(".gitignore", "*.log\n");
   host.write("data/CURRENT", "MANIFEST-000002\n");
   host.write("data/000003.log", "mine\n");
   // As when the database is opened and closed.
-  const id = await runs("cd data; echo MANIFEST-000004 > CURRENT; mv 000003.log 000005.ldb");
-  expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ available: false });
+  const id = await runs(
+    "mkdir new; cd data; echo MANIFEST-000004 | tee CURRENT > ../new/CURRENT; mv 000003.log 000005.ldb; echo 1 > ../new/1.log",
+  );
+  expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ restored: [], deleted: ["new/CURRENT"] });
 });
 
 test("of a server's database comes back all or nothing", async () => {

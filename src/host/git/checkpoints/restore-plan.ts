@@ -137,8 +137,9 @@ async function tornDatabases(
   const staying = changed.filter((place) => !isTakenBack(place) && decisions.get(place) !== "unchanged");
   const isDatabase = (folder: string) => isDatabaseFolder(join(root, folder));
   const databases = await filterInTurns([...new Set(takenBack.flatMap(foldersAbove))], isDatabase);
-  // Many projects have git ignore "*.log", and so the latest changes of such a database.
-  const logs = databases.filter((folder) => isLevelDb(join(root, folder))).map((folder) => `${folder}/1.log`);
+  // Many projects have git ignore "*.log", and so the latest changes of such a database. One that the work has made goes.
+  const older = databases.filter((folder) => decisions.get(`${folder}/CURRENT`) !== "deleted");
+  const logs = older.filter((folder) => isLevelDb(join(root, folder))).map((folder) => `${folder}/1.log`);
   staying.push(...(await ignoredPaths(root, logs)));
   const isTorn = (folder: string) =>
     staying.some((place) => place.startsWith(`${folder}/`) || `${folder}/`.startsWith(place));
