@@ -151,7 +151,7 @@ export async function restoreTurn(
   if (present) {
     const stay = new Set([...failed, ...plan.leftOut]);
     const undone = [...restored, ...deleted, ...unchanged].filter((path) => !isLeftOut(path, stay));
-    await unstageUndone(checkpoint, present.tree, undone, (found.all[0]?.startedAt ?? 0) + found.ahead);
+    await unstageUndone(checkpoint, undone, (found.all[0]?.startedAt ?? 0) + found.ahead);
   }
   if (restored.length + deleted.length > failed.length) {
     // Recorded, so that the undo's own changes don't count as other people's work.

@@ -258,7 +258,7 @@ test("what the agent has staged is not committed after an undo, and what the per
   git("-c", "user.name=a", "-c", "user.email=a@example.com", "commit", "-qm", "all");
   for (const name of ["mine.txt", "partly.txt", "new.txt"]) host.write(name, "mine\n");
   git("add", ".");
-  host.write("partly.txt", "mine\nnot staged\n");
+  for (const name of ["partly.txt", "edited.txt"]) host.write(name, "mine\nnot staged\n");
   const before = git("status", "--porcelain");
   const id = await runs(
     "git rm -q gone.txt; git mv moved.txt to.txt; git restore partly.txt; echo 1 | tee edited.txt > made.txt; git add .; echo 2 | tee -a to.txt edited.txt; git mv anew.txt old.txt; echo 3 > anew.txt; git rm -q --cached kept.txt; echo kept.txt > .gitignore",

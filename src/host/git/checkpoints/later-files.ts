@@ -30,7 +30,7 @@ export async function withLaterFiles(
     const changed = new Map<string, string>();
     for (const [commit, paths] of later) {
       const chosen = new Set(paths);
-      const { storedWith, ownBytes, ownersOnly, leftOut } = await notedFiles(root, commit);
+      const { storedWith, ownBytes, ownersOnly, leftOut, staged } = await notedFiles(root, commit);
       if (storedWith.join() !== notes.storedWith.join()) return null;
       const joined = (before: string[], then: string[]) => [
         ...before.filter((path) => !chosen.has(path)),
@@ -38,6 +38,7 @@ export async function withLaterFiles(
       ];
       notes.ownBytes = joined(notes.ownBytes, ownBytes);
       notes.ownersOnly = joined(notes.ownersOnly, ownersOnly);
+      notes.staged = notes.staged && staged && joined(notes.staged, staged);
       for (const place of leftOut) missing.add(place);
       for (const [path, entry] of changes.get(commit) ?? []) {
         if (basename(path) === ".gitattributes") return null;

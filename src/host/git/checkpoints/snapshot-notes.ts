@@ -11,6 +11,8 @@ import { looseObject } from "./loose-objects.ts";
 const MAX_EXCLUDE_BYTES = 64 * 1024;
 /** If more files than this seem private, the drive gives every file the same mode, so none is noted. */
 const MAX_PRIVATE_FILES = 1000;
+/** With more staged files than this, as after a large merge, an undo leaves git's index alone. */
+const MAX_STAGED_FILES = 1000;
 
 /** By the setting of a project that was copied from Windows, git would write links as small texts. */
 export const KEEPS_LINKS = "core.symlinks=true";
@@ -30,13 +32,16 @@ interface SnapshotNotes extends StoringRules {
   ownersOnly: string[];
   /** Files that are not in it. A "/" ends the name of a whole folder. */
   leftOut: string[];
+  /** The files with staged changes. Missing when that isn't known. */
+  staged?: string[] | undefined;
 }
 
 /** The message of a snapshot's commit. */
-export function withNotes(message: string, { ownersOnly, ...lists }: SnapshotNotes): string {
+export function withNotes(message: string, { ownersOnly, staged, ...lists }: SnapshotNotes): string {
   const isNoted = ownersOnly.length > 0 && ownersOnly.length <= MAX_PRIVATE_FILES;
   const filled = Object.fromEntries(Object.entries(lists).filter(([, list]) => list.length > 0));
-  const notes = [filled, ...(isNoted ? [ownersOnly] : [])];
+  const isStagedNoted = staged && staged.length <= MAX_STAGED_FILES;
+  const notes = [{ ...filled, ...(isStagedNoted && { staged }) }, ...(isNoted ? [ownersOnly] : [])];
   return [message, ...notes.map((note) => `\n${JSON.stringify(note)}`), ""].join("\n");
 }
 
@@ -46,6 +51,7 @@ export async function notedFiles(root: string, commit: string): Promise<Snapshot
   const notes = text.trimEnd().split("\n").map(parseJson);
   const all = (name: string) => notes.flatMap((note) => texts(asRecord(note)?.[name]));
   return {
+    ...(notes.some((note) => asRecord(note)?.staged) && { staged: all("staged") }),
     ...{ ownersOnly: texts(notes.at(-1)), ownBytes: all("ownBytes"), leftOut: all("leftOut") },
     storedWith: all("storedWith").filter((setting) => STORING_SETTING.test(setting)),
     excluded: all("excluded"),

@@ -161,13 +161,14 @@ async function commit(
   repository: RepositoryFolders,
   git: IndexedGit,
   message: string,
-  { ownersOnly, ownBytes, leftOut, storedWith }: Kept,
+  { ownersOnly, ownBytes, leftOut, storedWith, staged }: Kept,
 ): Promise<CommittedTree | null> {
   const written = await git(["write-tree"]);
   const tree = written.stdout.trim();
   if (!written.ok || tree === "") return failed("write-tree", written);
   const excluded = excludedNow(repository);
-  const text = withNotes(message, { storedWith, ownBytes: ownBytes ?? [], leftOut, excluded, ownersOnly });
+  const notes = { storedWith, ownBytes: ownBytes ?? [], leftOut, excluded, ownersOnly, staged };
+  const text = withNotes(message, notes);
   try {
     return { tree, commit: await writeCommit(repository, tree, text) };
   } catch (error) {
@@ -182,6 +183,8 @@ interface Kept {
   leftOut: string[];
   /** Untracked files that only their owner may read. */
   ownersOnly: string[];
+  /** The files that the person or an agent has staged. Missing when that isn't known. */
+  staged?: string[] | undefined;
   /** Files that the index holds as they are, not as git would commit them. Null when git converts no files here. */
   ownBytes: string[] | null;
   /** Git's settings for line ends, and those against the repository's own filters. */
@@ -321,10 +324,13 @@ async function beginAnew(
   if (formerlyLarge.length > 0 && !(await takeOut(repository, git, formerlyLarge))) return null;
   if (!(await takeOutFiltered(repository, git, filtersOff))) return null;
   const asked = "^(core\\.(excludesfile|attributesfile|autocrlf|eol)|filter\\..*\\.smudge)$";
-  const [{ large, ownersOnly, folders, hasRules }, configured] = await Promise.all([
+  const changes = ["diff-index", "--cached", "--name-only", "--no-renames", "-z", "HEAD"];
+  const [{ large, ownersOnly, folders, hasRules }, configured, compared] = await Promise.all([
     prepareIndex(repository, git),
     git(["config", "--type=path", "-z", "--get-regexp", asked]),
+    git(changes, { environment: { GIT_INDEX_FILE: join(gitDir, "index") } }),
   ]);
+  const staged = compared.ok ? names(compared.stdout) : undefined;
   const settings = new Map(configured.stdout.split("\0").map((line) => line.split("\n") as [string, string]));
   const leftOut = new Set(large);
   let added = await addAll(git, leftOut);
@@ -358,7 +364,7 @@ async function beginAnew(
   const ownBytes = converts ? await storeOwnBytes(repository, git, convertible, refused, settings) : null;
   return {
     leftOut: [...leftOut].filter((path) => !ownBytes?.includes(path)),
-    ...{ ownersOnly, folders: [...folders], ownBytes },
+    ...{ ownersOnly, folders: [...folders], ownBytes, staged },
     storedWith,
     rules: [settings.get("core.excludesfile") ?? [], attributes].flat(),
     copied: copiedSoFar(repository),
@@ -515,6 +521,7 @@ function readNotes(file: string): { stamp: string; kept: Kept } | undefined {
     const { tree, commit } = asRecord(notes?.last) ?? {};
     const isName = (value: unknown): value is string => /^[0-9a-f]{40,64}$/.test(str(value));
     const last = isName(tree) && isName(commit) ? { last: { tree, commit } } : {};
+    const staged = notes.staged ? { staged: texts(notes.staged) } : {};
     const { since, bytes } = asRecord(notes.copied) ?? {};
     const counted = Object.entries(asRecord(bytes) ?? {});
     const copied = {
@@ -523,7 +530,7 @@ function readNotes(file: string): { stamp: string; kept: Kept } | undefined {
     };
     return {
       stamp,
-      kept: { leftOut, ownersOnly, folders, rules, ownBytes, storedWith, copied, ...last },
+      kept: { leftOut, ownersOnly, folders, rules, ownBytes, storedWith, copied, ...staged, ...last },
     };
   } catch {
     return undefined;
@@ -543,6 +550,8 @@ async function stampOf(
   const files = [
     index,
     join(gitDir, "index"),
+    // What counts as staged changes with the last commit, also when the index stays as it is.
+    join(gitDir, "logs/HEAD"),
     join(gitDir, "config.worktree"),
     join(gitDir, "info/sparse-checkout"),
     ...["config", "info/exclude", "info/attributes"].map((name) => join(commonGitDir, name)),
