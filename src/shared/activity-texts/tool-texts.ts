@@ -151,7 +151,8 @@ export const toolCommand = (args: unknown) => firstText(args, COMMAND_KEYS);
 
 /**
  * Finds the waiting call that a card asks about. The agent only gives the tool's name and a description, which has the
- * call's command or path in it. If it has several in it, the longest is meant: "data.ts" also contains "a.ts".
+ * call's command or path in it. If it has several in it, the longest is meant: "data.ts" also contains "a.ts". Of two
+ * that say the same, the agent asks about the first one first.
  */
 export function callAskedFor<Call extends { name: string; args: unknown }>(
   waiting: readonly Call[],
@@ -162,7 +163,7 @@ export function callAskedFor<Call extends { name: string; args: unknown }>(
     return description.includes(subject) ? subject.length : 0;
   };
   const calls = waiting.filter(({ name }) => name === tool);
-  return calls.sort((one, other) => named(one) - named(other)).at(-1);
+  return calls.sort((one, other) => named(other) - named(one))[0];
 }
 
 function firstText(args: unknown, keys: readonly string[]): string {

@@ -33,7 +33,7 @@ export function timelineEntries(
       tool: {
         ...tool,
         ...(isGone && { app: goneApp(name) }),
-        ...(refused.has(callId) && { refused: true }),
+        ...(isError !== false && refused.has(callId) && { refused: true }),
         ...(preview && { previews: [preview] }),
       },
     };

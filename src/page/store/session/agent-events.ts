@@ -39,7 +39,8 @@ export function applyAgentEvent(session: Session, event: AgentEvent, now: number
       const tool = startTool(session, { ...event, args: {} }, now);
       const { output, isError, detail, app } = event;
       tool.endedAt = now;
-      if (event.refused) tool.isRefused.value = true;
+      // Of equal calls, another one may have been refused.
+      tool.isRefused.value = isError && (event.refused === true || tool.isRefused.peek());
       takeAnswer(session, tool, { output, isError, ...(detail && { detail }), ...(app && { app }) });
       break;
     }

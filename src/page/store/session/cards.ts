@@ -40,9 +40,13 @@ export function toolOf(
   turns: readonly Turn[] = session.turns.peek(),
 ): ToolItem | undefined {
   if (request.call?.callID) return session.shown.calls.get(request.call.callID);
-  const items = turns.flatMap((turn) => turn.items.peek());
-  const waiting = items.filter((item) => item.kind === "tool" && item.result.peek() === null);
-  return callAskedFor(waiting as ToolItem[], request);
+  const waitingIn = ({ items }: Turn) =>
+    items.peek().filter((item) => item.kind === "tool" && item.result.peek() === null) as ToolItem[];
+  // Those of earlier turns were stopped and never get a result.
+  const waiting = turns.map(waitingIn).findLast(({ length }) => length > 0) ?? [];
+  // Those that were allowed already come last, since their time counts from then.
+  waiting.sort((one, other) => (one.startedAt ?? 0) - (other.startedAt ?? 0));
+  return callAskedFor(waiting, request);
 }
 
 /**

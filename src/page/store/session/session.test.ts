@@ -427,6 +427,34 @@ test("a command that the person refused is not told as one that ran", async () =
   expect([refused, session.cards.value]).toEqual([[true, false], []]);
 });
 
+test("of several edits of a file, those that were refused are shown so, also while an allowed one goes on", () => {
+  const session = openWorkbench({ "sessions/timeline": { entries: [] } }).sessions.open("s1");
+  const request = {
+    sessionID: "s1",
+    tool: "edit",
+    title: "",
+    description: "a.ts",
+    resources: [],
+    grantKey: "k",
+  };
+  const call = { name: "edit", args: { path: "a.ts" } };
+  const answer = (requestID: string, reply: "once" | "reject"): AgentEvent[] => [
+    { type: "permission-asked", request: { id: requestID, ...request } },
+    { type: "permission-resolved", requestID, reply },
+  ];
+  const events: AgentEvent[] = [
+    ...["c1", "c2", "c3"].map((callId) => ({ type: "tool-start" as const, callId, ...call })),
+    ...answer("p1", "reject"),
+    { type: "tool-end", callId: "c1", name: "edit", output: "denied", isError: true },
+    ...answer("p2", "once"),
+    ...answer("p3", "reject"),
+    { type: "tool-end", callId: "c2", name: "edit", output: "", isError: false },
+  ];
+  for (const [at, event] of events.entries()) applyAgentEvent(session, event, at);
+  const steps = session.turns.value[0]?.items.value ?? [];
+  expect(steps.map((item) => item.kind === "tool" && item.isRefused.value)).toEqual([true, false, true]);
+});
+
 test("an answer to a subagent says nothing of the agent's own command, though both call the same tool", () => {
   const session = openWorkbench({ "sessions/timeline": { entries: [] } }).sessions.open("s1");
   const subagent = { runId: "r", name: "tester" };
