@@ -10,9 +10,13 @@ const SHOWN_AT_FIRST = 240;
 
 const SIGNS: Record<ChangedLine["kind"], string> = { same: " ", added: "+", removed: "−", gap: "" };
 
+interface ChangeViewProps extends Pick<ChangedLinesProps, "isAlone"> {
+  detail: ToolDiffDetail;
+}
+
 /** An edit as numbered lines with syntax colours. */
-export const ChangeView = ({ detail }: { detail: ToolDiffDetail }) => (
-  <ChangedLines {...useChangedLines(detail)} />
+export const ChangeView = ({ detail, isAlone }: ChangeViewProps) => (
+  <ChangedLines {...useChangedLines(detail)} isAlone={isAlone} />
 );
 
 export function useChangedLines(detail: ToolDiffDetail): ChangedLinesProps {
@@ -34,6 +38,8 @@ export interface ChangedLinesProps {
   /** The coloured parts of a line, or undefined when they are unknown. */
   runsOf: (line: ChangedLine) => readonly Run[] | undefined;
   remarks?: Remarks;
+  /** Outside of a list in which the arrow keys lead to the button. */
+  isAlone?: boolean | undefined;
 }
 
 /** Comments on lines. With them, the lines are a list for keyboard navigation. */
@@ -46,7 +52,7 @@ interface Remarks {
   below: ReadonlyMap<ChangedLine | undefined, readonly VNode[]>;
 }
 
-export function ChangedLines({ lines, runsOf, remarks }: ChangedLinesProps) {
+export function ChangedLines({ lines, runsOf, remarks, isAlone }: ChangedLinesProps) {
   const [isWhole, setWhole] = useState(false);
   const lastRemark = remarks?.below.size ? lines.findLastIndex((line) => remarks.below.has(line)) : -1;
   const shown = isWhole ? lines : lines.slice(0, Math.max(SHOWN_AT_FIRST, lastRemark + 1));
@@ -77,7 +83,7 @@ export function ChangedLines({ lines, runsOf, remarks }: ChangedLinesProps) {
           type="button"
           class="button"
           {...{ [remarks ? "data-stop" : "data-inner"]: true }}
-          tabIndex={-1}
+          tabIndex={isAlone ? 0 : -1}
           onClick={() => setWhole(true)}
         >
           {count(

@@ -142,13 +142,15 @@ test("the card for an edit shows what it would change", async () => {
     const push = (event) => vorq.play.push({ kind: "agent-event", key: "s1", event });
     const request = { id: "p2", sessionID: "s1", tool: "edit", title: "", description: "ata.md", resources: [], grantKey: "k" };
     push({ type: "permission-resolved", requestID: "p1", reply: "once" });
-    push({ type: "tool-start", callId: "new", name: "edit", args: { path: "ata.md", old: "R$ 10", new: "R$ 99" } });
+    const price = { old: "R$ 10", new: "R$ 99\\n".repeat(300) };
+    push({ type: "tool-start", callId: "new", name: "edit", args: { path: "ata.md", ...price } });
     push({ type: "permission-asked", request });
   }`);
-  await page
-    .getByRole("group", { name: /Alterar/ })
-    .getByText("R$ 99")
-    .waitFor();
+  const card = page.getByRole("group", { name: /Alterar/ });
+  await card.getByText("R$ 99").first().waitFor();
+  await card.getByRole("button", { name: "Permitir uma vez" }).focus();
+  for (const key of ["Shift+Tab", "Enter"]) await page.keyboard.press(key);
+  await card.getByText(/Mostrar mais/).waitFor({ state: "detached" });
 });
 
 test("several questions are answered one by one, with a look at another session, and sent together", async () => {

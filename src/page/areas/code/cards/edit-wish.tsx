@@ -32,7 +32,7 @@ export function EditWish({ args, above }: { args: JsonRecord; above: string }) {
   const { detail, rest } = useMemo(() => wishOf(args, above), [args, above]);
   return (
     <>
-      {detail && <ChangeView detail={detail} />}
+      {detail && <ChangeView detail={detail} isAlone />}
       {rest && <pre>{rest}</pre>}
     </>
   );
