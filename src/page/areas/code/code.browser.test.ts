@@ -144,10 +144,12 @@ test("the card for an edit shows what it would change", async () => {
     push({ type: "permission-resolved", requestID: "p1", reply: "once" });
     const price = { old: "R$ 10", new: "R$ 99\\n".repeat(300) };
     push({ type: "tool-start", callId: "new", name: "edit", args: { path: "ata.md", ...price } });
+    push({ type: "tool-start", callId: "other", name: "edit", args: { path: "a.md", old: "Ana", new: "Eva" } });
     push({ type: "permission-asked", request });
   }`);
   const card = page.getByRole("group", { name: /Alterar/ });
   await card.getByText("R$ 99").first().waitFor();
+  expect(await card.getByText("Eva").count()).toBe(0);
   await card.getByRole("button", { name: "Permitir uma vez" }).focus();
   for (const key of ["Shift+Tab", "Enter"]) await page.keyboard.press(key);
   await card.getByText(/Mostrar mais/).waitFor({ state: "detached" });

@@ -20,9 +20,13 @@ export function waitingEdits({ turns }: Session, { tool, description, subagent }
   const waiting = items.flatMap((item) =>
     item.kind === "tool" && item.name === tool && item.result.value === null ? [item.args] : [],
   );
-  const ofFile = waiting.filter((args) => description.includes(toolPath(args)));
+  const ofFile = waiting.filter((args) => isNamed(toolPath(args), description));
   return ofFile.length > 0 ? ofFile : waiting;
 }
+
+/** Whether a line of the card is about this file: "src/index.ts" doesn't name "index.ts". */
+const isNamed = (path: string, card: string) =>
+  card.split("\n").some((line) => line === path || line === `Path: ${path}`);
 
 /**
  * What an edit would write. Its place in the file isn't known yet, so the lines have no numbers. The file is named if it
@@ -43,12 +47,14 @@ function wishOf(args: JsonRecord, above: string) {
   const texts = Object.entries(args).flatMap(([key, value]) =>
     typeof value === "string" ? [[key, value] as const] : [],
   );
-  const before = texts.find(([key]) => /^old/i.test(key));
   const after = texts.find(([key]) => /^(?:new|content)/i.test(key));
+  // A tool that writes whole files ignores an old text, which must not hide what is the same in the new one.
+  const old = texts.filter(([key]) => /^old/i.test(key));
+  const before = old.length === 1 && after && /^new/i.test(after[0]) ? old[0] : undefined;
   const shown = (text = "") => revealed(truncate(text, MOST_SHOWN));
   const others = Object.entries(args).filter(
     ([key, value]) =>
-      (value !== path || !above.includes(path)) && (!after || ![before?.[0], after[0]].includes(key)),
+      (value !== path || !isNamed(path, above)) && (!after || ![before?.[0], after[0]].includes(key)),
   );
   const words = others.map(
     ([key, value]) => `${key}: ${typeof value === "string" ? value : JSON.stringify(value, null, 2)}`,
