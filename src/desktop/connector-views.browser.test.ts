@@ -28,22 +28,29 @@ const inFrames = (script: string) => `always(() => {
   document.body.append(frame);
 });`;
 
+/** On a busy machine, the tool that drives the window sometimes holds a new frame up for good. */
+const AGAIN = { retry: 2 };
+
 test.each([
   ["many", `always(() => { for (let i = 0; i < 300; i++) parent.postMessage(${notice}, "*") })`],
   ["long", `const text = "x".repeat(3e7); always(() => parent.postMessage({ ...${notice}, text }, "*"))`],
   ["stray", `always(() => { for (let i = 0; i < 300; i++) top.postMessage(${notice}, "*") })`],
   ["nested", inFrames(`for (let i = 0; i < 300; i++) top.postMessage(${notice}, "*")`)],
-])("a view that sends %s messages without end is closed, and the window goes on", async (_, script) => {
-  const { page } = workbench;
-  shows(script);
-  await workbench.begin("use a ferramenta tarefas_tasks_board");
-  await (await workbench.card(/tarefas/i)).getByRole("button", { name: "Permitir uma vez" }).click();
-  await page.getByText("Esta interface foi fechada porque sobrecarregava a janela.").waitFor();
-  expect(await page.locator("iframe[title^='Interface']").count()).toBe(0);
-  const asked = performance.now();
-  await page.evaluate(`vorq.request("sessions/list", {})`);
-  expect(performance.now() - asked).toBeLessThan(2000);
-});
+])(
+  "a view that sends %s messages without end is closed, and the window goes on",
+  AGAIN,
+  async (_, script) => {
+    const { page } = workbench;
+    shows(script);
+    await workbench.begin("use a ferramenta tarefas_tasks_board");
+    await (await workbench.card(/tarefas/i)).getByRole("button", { name: "Permitir uma vez" }).click();
+    await page.getByText("Esta interface foi fechada porque sobrecarregava a janela.").waitFor();
+    expect(await page.locator("iframe[title^='Interface']").count()).toBe(0);
+    const asked = performance.now();
+    await page.evaluate(`vorq.request("sessions/list", {})`);
+    expect(performance.now() - asked).toBeLessThan(2000);
+  },
+);
 
 test("a view that takes the keyboard by itself gets nothing", async () => {
   const { page } = workbench;

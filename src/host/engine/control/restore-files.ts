@@ -148,11 +148,9 @@ export async function restoreTurn(
   }
   const { failed } = await applyRestore(checkpoint, plan, found.lookedAt, since);
   const { restored, deleted, unchanged, inUse = [] } = plan;
-  if (present) {
-    const stay = new Set([...failed, ...plan.leftOut]);
-    const undone = [...restored, ...deleted, ...unchanged].filter((path) => !isLeftOut(path, stay));
-    await unstageUndone(checkpoint, undone, (found.all[0]?.startedAt ?? 0) + found.ahead);
-  }
+  const stay = new Set([...failed, ...plan.leftOut]);
+  const undone = [...restored, ...deleted, ...unchanged].filter((path) => !isLeftOut(path, stay));
+  await unstageUndone(checkpoint, undone);
   if (restored.length + deleted.length > failed.length) {
     // Recorded, so that the undo's own changes don't count as other people's work.
     const undone = await presentTree(checkpoint.repoRoot);

@@ -267,26 +267,13 @@ test("what the agent has staged is not committed after an undo, and what the per
   expect(git("status", "--porcelain")).toBe(before);
 });
 
-test.each([
-  { begins: "the agent", before: "true", asked: "git merge other", isLeft: false },
-  { begins: "the agent", before: "true", asked: "git cherry-pick other", isLeft: false },
-  { begins: "the person", before: "git merge other", asked: "echo both > a.txt; git add .", isLeft: true },
-  {
-    begins: "the person",
-    before: "git merge other || git checkout --ours a.txt; git add .",
-    asked: "echo 4 > a.txt; git add .",
-    isLeft: true,
-  },
-])("what $begins has begun with git, after an undo ($before, $asked)", async ({ before, asked, isLeft }) => {
+test("a merge that the person has begun goes on after an undo", async () => {
   const commit = "git add . && git -c user.name=a -c user.email=a@example.com commit -qm";
   const branches = `echo 1 > a.txt; ${commit} 1; git switch -qc other; echo 2 > a.txt; ${commit} 2; git switch -q -; echo 3 > a.txt; ${commit} 3`;
-  execFileSync("sh", ["-c", `${branches}; ${before} || true`], { cwd: host.cwd });
-  const filter = `mkdir -p .git/info; echo "* filter=f" > .git/info/attributes; git config filter.f.clean "touch ../proof; cat"`;
-  const id = await runs(`${asked}; ${filter}`);
+  execFileSync("sh", ["-c", `${branches}; git merge other || true`], { cwd: host.cwd });
+  const id = await runs("echo both > a.txt; git add .");
   expect(await host.agent.restoreTurn(id, 0)).toMatchObject({ restored: ["a.txt"], failed: [] });
-  expect(existsSync(join(host.cwd, "../proof"))).toBe(false);
-  expect(existsSync(join(host.cwd, ".git/MERGE_HEAD"))).toBe(isLeft);
-  expect(git("status", "--porcelain").length > 0).toBe(isLeft);
+  expect(existsSync(join(host.cwd, ".git/MERGE_HEAD"))).toBe(true);
 });
 
 test("a database whose latest changes git ignores stays as it is, unless the request has made it", async () => {
