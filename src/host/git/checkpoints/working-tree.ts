@@ -319,17 +319,16 @@ async function beginAnew(
   await rm(index, { force: true }).catch(() => {});
   await removeAbandoned(repository);
   await copyIndex(join(gitDir, "index"), index);
+  const asked = "^(core\\.(excludesfile|attributesfile|autocrlf|eol)|filter\\..*\\.smudge)$";
+  const [configured, compared] = await Promise.all([
+    git(["config", "--type=path", "-z", "--get-regexp", asked]),
+    git(["diff-index", "--cached", "--name-only", "--no-renames", "-z", "HEAD"]),
+  ]);
   const formerlyLarge = await formerLargeFiles(repository, git);
   // They then count as new ones, with their content.
   if (formerlyLarge.length > 0 && !(await takeOut(repository, git, formerlyLarge))) return null;
   if (!(await takeOutFiltered(repository, git, filtersOff))) return null;
-  const asked = "^(core\\.(excludesfile|attributesfile|autocrlf|eol)|filter\\..*\\.smudge)$";
-  const changes = ["diff-index", "--cached", "--name-only", "--no-renames", "-z", "HEAD"];
-  const [{ large, ownersOnly, folders, hasRules }, configured, compared] = await Promise.all([
-    prepareIndex(repository, git),
-    git(["config", "--type=path", "-z", "--get-regexp", asked]),
-    git(changes, { environment: { GIT_INDEX_FILE: join(gitDir, "index") } }),
-  ]);
+  const { large, ownersOnly, folders, hasRules } = await prepareIndex(repository, git);
   const staged = compared.ok ? names(compared.stdout) : undefined;
   const settings = new Map(configured.stdout.split("\0").map((line) => line.split("\n") as [string, string]));
   const leftOut = new Set(large);
