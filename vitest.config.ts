@@ -70,7 +70,7 @@ export default defineConfig({
           testTimeout: 300_000,
           hookTimeout: 300_000,
           // Each drives a whole browser.
-          maxWorkers: Math.min(5, Math.max(2, Math.floor(availableParallelism() * 0.65))),
+          maxWorkers: Math.min(4, Math.max(2, Math.floor(availableParallelism() / 2))),
           // Another number of workers needs a turn of its own.
           sequence: { groupOrder: 1 },
         },

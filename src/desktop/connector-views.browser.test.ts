@@ -44,7 +44,8 @@ test.each([
     shows(script);
     await workbench.begin("use a ferramenta tarefas_tasks_board");
     await (await workbench.card(/tarefas/i)).getByRole("button", { name: "Permitir uma vez" }).click();
-    await page.getByText("Esta interface foi fechada porque sobrecarregava a janela.").waitFor();
+    const closed = page.getByText("Esta interface foi fechada porque sobrecarregava a janela.");
+    await closed.waitFor({ timeout: 20_000 });
     expect(await page.locator("iframe[title^='Interface']").count()).toBe(0);
     const asked = performance.now();
     await page.evaluate(`vorq.request("sessions/list", {})`);
