@@ -120,15 +120,17 @@ test("no number that a program prints stops the window", async () => {
 test("of thousands of links that a program prints the last ones lead somewhere: all of them would stop the window", async () => {
   const { page } = workbench;
   const link = (word: string) => `\\033]8;;http://127.0.0.1:4179/%d\\007${word}\\033]8;;\\007`;
-  await enter(`clear; printf '${link("primeiro")}\\n' 0; printf '${link("ultimo")}\\r' $(seq 3000); echo`);
+  await enter(
+    `clear; printf '${link("primeiro")}\\n' 0; printf '${link("ultimo")}\\r' $(seq 3000); echo; echo todos$((1+1))`,
+  );
   const addressOf = async (word: string) => {
     await page.locator(".xterm-rows span").getByText(word, { exact: true }).hover({ force: true });
     await page.waitForTimeout(100);
     return page.locator(".screen").getAttribute("title");
   };
-  await shows("ultimo");
-  // The terminal may draw before it has taken all links.
-  await expect.poll(() => addressOf("primeiro")).toBeFalsy();
+  // The terminal may draw the first ones before it has taken all.
+  await shows("todos2");
+  expect(await addressOf("primeiro")).toBeFalsy();
   expect(await addressOf("ultimo")).toBe("http://127.0.0.1:4179/3000");
 });
 
