@@ -53,7 +53,7 @@ test.each([
   },
 );
 
-test("a view that takes the keyboard by itself gets nothing", async () => {
+test("a view that takes the keyboard by itself gets nothing", AGAIN, async () => {
   const { page } = workbench;
   shows(`
     document.body.innerHTML = "<input style='position: fixed; inset: 0'>";
@@ -79,7 +79,7 @@ test("a view that takes the keyboard by itself gets nothing", async () => {
   await page.getByText("Esta interface foi fechada porque tomava o teclado").waitFor();
 });
 
-test("a view opens the system's file dialog only while the person is in it", async () => {
+test("a view opens the system's file dialog only while the person is in it", AGAIN, async () => {
   const { page } = workbench;
   // Without a display the dialog is cancelled as soon as it opens.
   shows(`
