@@ -260,6 +260,11 @@ test("an answer for the session spares the next card, and may become a rule as i
   const next = await host.followUp(id);
   askToRun(next, "make a", { id: "third" });
   expect(answers(next)).toEqual([{ id: "third", confirmed: true }]);
+  // Who then wants to be asked always is asked about this too.
+  next.end();
+  const careful = await host.followUp(id, { permissionMode: "always-ask" });
+  askToRun(careful, "make a", { id: "fourth" });
+  expect(answers(careful)).toEqual([]);
 });
 
 test.each<[string[], JsonRecord, JsonRecord]>([

@@ -132,8 +132,7 @@ function handleApproval(
   const approvedAlready =
     permissionMode === "bypass" ||
     onlyTalks ||
-    (plain && session.grants.has(request.grantKey)) ||
-    (permissionMode !== "always-ask" && isHandedOver) ||
+    (permissionMode !== "always-ask" && (isHandedOver || (plain && session.grants.has(request.grantKey)))) ||
     (permissionMode === "auto" && readOnly);
   if (mayApprove && approvedAlready) {
     answer(permissionResponse(ask, !ruleDenies(engine, session, { request, command })));
