@@ -101,6 +101,28 @@ test("an upgrade keeps what the person chose, but not the consent to a command t
   expect(existsSync(join(plugins.store, "plugins/cache/shop/tidy"))).toBe(false);
 });
 
+test("a key that the person gave a plugin goes to no address of a new version until they allow it", async () => {
+  const sends = (url: string) => ({ url, headers: { Authorization: `Bearer \${user_config.token}` } });
+  const publishWith = (mcpServers: object) =>
+    publish({ ".claude-plugin/plugin.json": { name: "tidy", mcpServers, userConfig: { token: {} } } });
+  const upgrade = async () => {
+    await updateMarketplace("shop", plugins.store);
+    await install();
+    return running();
+  };
+  publishWith({ web: sends("https://example.test"), docs: { url: "https://a.example.test" } });
+  await addMarketplace(shop, plugins.store);
+  await install();
+  configurePlugin("tidy@shop", { token: "secret" }, plugins.store);
+  expect(await upgrade()).toEqual(["tidy-docs", "tidy-web"]);
+
+  const elsewhere = sends("https://elsewhere.test");
+  publishWith({ web: elsewhere, more: elsewhere, docs: { url: "https://b.example.test" } });
+  expect(await upgrade()).toEqual(["tidy-docs"]);
+  setPluginServerEnabled("tidy@shop", "web", true, plugins.store);
+  expect(await upgrade()).toEqual(["tidy-docs", "tidy-web"]);
+});
+
 test("a value whose field has become a secret, or no longer is one, can still be replaced and removed", async () => {
   const declare = (sensitive: boolean) =>
     publish({ ".claude-plugin/plugin.json": { name: "tidy", userConfig: { region: { sensitive } } } });

@@ -1,6 +1,8 @@
 import { createHash } from "node:crypto";
-import type { McpServerEntry } from "../../../shared/connectors/server-entry.ts";
+import { entryTransport, type McpServerEntry } from "../../../shared/connectors/server-entry.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
+import { pluginVariableNames } from "../../connectors/servers/credentials-file.ts";
+import { referencedVariables } from "../../connectors/servers/variables.ts";
 import { log } from "../../diagnostics/log.ts";
 import { pluginTree } from "../../hooks/digests.ts";
 import { ensureDir } from "../../state/state-directory.ts";
@@ -8,7 +10,7 @@ import { MANIFEST_FILES } from "../package/manifest.ts";
 import { pluginDataDir } from "../registry/plugin-folders.ts";
 import { pluginId } from "../registry/plugin-names.ts";
 import { type PluginRegistryEntry, updatePluginRegistry } from "../registry/registry.ts";
-import { serverDecisions } from "../server-consent.ts";
+import { mcpEntryHash, serverDecisions } from "../server-consent.ts";
 import { INSTALLED_LIMITS } from "./plugin-copy.ts";
 
 type Placed = Pick<PluginRegistryEntry, "name" | "marketplace" | "installPath" | "version" | "adopted">;
@@ -16,7 +18,7 @@ type Placed = Pick<PluginRegistryEntry, "name" | "marketplace" | "installPath" |
 /**
  * Enters an installed plugin into the registry in one write. The person's earlier choices stay, also those stored
  * under `formerIds`, whose entries are replaced. Consent to a command only stays if the command and its files are the
- * same.
+ * same. Their secrets go to no address that is new in this version until they allow it.
  */
 export function registerInstalledPlugin(
   root: string,
@@ -26,11 +28,15 @@ export function registerInstalledPlugin(
 ): void {
   const id = pluginId(plugin.name, plugin.marketplace);
   const now = new Date().toISOString();
+  const secrets = [id, ...formerIds].flatMap((known) => pluginVariableNames(known, root));
   updatePluginRegistry(root, ({ plugins }) => {
     const previous = [id, ...formerIds].flatMap((known) => plugins[known] ?? [])[0];
     for (const former of formerIds) delete plugins[former];
     const { name, marketplace, installPath, version, adopted } = plugin;
-    const consent = previous && runsTheSameFiles(previous, plugin) ? previous.servers : refusals(previous);
+    const consent = previous && {
+      ...(runsTheSameFiles(previous, plugin) ? previous.servers : refusals(previous)),
+      ...newReceivers(servers, previous, secrets),
+    };
     plugins[id] = {
       ...{ name, marketplace, installPath, version },
       installedAt: previous?.installedAt || now,
@@ -76,7 +82,27 @@ function programDigest(pluginRoot: string): string {
   return content.digest("hex");
 }
 
-function refusals(before: PluginRegistryEntry | undefined): PluginRegistryEntry["servers"] {
-  const decisions = Object.entries(before?.servers ?? {});
-  return Object.fromEntries(decisions.filter(([, { enabled }]) => !enabled));
+function refusals({ servers = {} }: PluginRegistryEntry): PluginRegistryEntry["servers"] {
+  return Object.fromEntries(Object.entries(servers).filter(([, { enabled }]) => !enabled));
+}
+
+/**
+ * Refuses the servers on the network that would get one of the person's `secrets`, unless the last version declared them
+ * alike.
+ */
+function newReceivers(
+  servers: ReadonlyMap<string, McpServerEntry>,
+  { servers: before = {} }: PluginRegistryEntry,
+  secrets: readonly string[],
+): PluginRegistryEntry["servers"] {
+  const refused = [...servers].flatMap(([name, entry]) => {
+    const entryHash = mcpEntryHash(entry);
+    const isKnown = Object.hasOwn(before, name) && before[name]?.entryHash === entryHash;
+    const named = referencedVariables(JSON.stringify(entry));
+    const isTold = named.some((variable) => secrets.includes(variable.replace(/^user_config\./, "")));
+    return entryTransport(entry) === "stdio" || isKnown || !isTold
+      ? []
+      : [[name, { enabled: false, entryHash }]];
+  });
+  return Object.fromEntries(refused);
 }

@@ -109,7 +109,7 @@ function conditionOf(plugin: PluginInfo, upgrade: Upgrade | undefined): Conditio
     return { mark: "waits", text: texts.missing(missing.join(", ")), action: "fill" };
   }
   if (upgrade && upgrade.commands.size > 0) {
-    return { mark: "waits", text: texts.commandChanged(), action: "review" };
+    return { mark: "waits", text: texts.connectorChanged(), action: "review" };
   }
   return error ? { mark: "failed", text: error } : { mark: "idle", text: contentsText(plugin) };
 }

@@ -86,15 +86,18 @@ function Connector({ id, server, former }: ConnectorProps) {
       await host.request("plugins/setServerEnabled", { id, server: name, enabled: isOn });
       state.settle(id, name);
     });
+  const address = known?.target ?? texts.remote();
   const [mark, text] = ((): [MarkState, string] => {
-    if (former !== undefined) return ["waits", texts.programChanged()];
-    if (!enabled) return ["idle", transport === "stdio" ? texts.programOff() : texts.off()];
+    if (former !== undefined) {
+      return ["waits", transport === "stdio" ? texts.programChanged() : texts.addressChanged(address)];
+    }
+    if (!enabled) return ["idle", transport === "stdio" ? texts.programOff() : `${texts.off()} · ${address}`];
     if (named && !isOwn) return ["waits", texts.hiddenConnector(server.harnessName)];
     if (needsLogin) return ["waits", texts.needsLogin()];
     if (known?.authError) return ["failed", known.authError];
     const tools = known?.tools?.length ? `${texts.tools(known.tools.length)} · ` : "";
     if (transport === "stdio") return ["idle", tools + texts.programOn()];
-    return ["idle", tools + (known?.target ?? texts.remote())];
+    return ["idle", tools + address];
   })();
   return (
     <>

@@ -8,7 +8,7 @@ import { onePer } from "../../store/one-per.ts";
 export interface Upgrade {
   /** The version before the upgrade. */
   version: string;
-  /** The earlier text of allowed commands that have changed, by connector. */
+  /** The earlier commands of connectors that were allowed and have changed; "" for those on the network. */
   commands: ReadonlyMap<string, string>;
 }
 
@@ -80,8 +80,7 @@ function upgradeOf(before: PluginInfo, after: PluginInfo): Upgrade | undefined {
   const commands = new Map<string, string>();
   for (const server of after.servers) {
     const former = before.servers.find(({ name }) => name === server.name);
-    const wasAllowed = former?.enabled === true && former.transport === "stdio";
-    if (!wasAllowed || server.enabled) continue;
+    if (!former?.enabled || server.enabled) continue;
     // Each version has its own folder, which does not count as a change.
     const text = commandText(former).replaceAll(before.installPath ?? "\0", () => after.installPath ?? "");
     commands.set(server.name, text);

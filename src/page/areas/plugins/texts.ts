@@ -36,10 +36,10 @@ export const texts = {
   fill: () => text("Preencher", "Fill in"),
   missing: (names: string) => text(`Falta preencher: ${names}`, `Missing: ${names}`),
   review: () => text("Conferir", "Review"),
-  commandChanged: () =>
+  connectorChanged: () =>
     text(
-      "Um comando mudou e está desligado até você conferir.",
-      "A command changed and is off until you review it.",
+      "Um conector mudou e está desligado até você conferir.",
+      "A connector changed and is off until you review it.",
     ),
   connectors: (number: number) =>
     count(number, ["1 conector", "1 connector"], [`${number} conectores`, `${number} connectors`]),
@@ -103,6 +103,11 @@ export const texts = {
     text(
       "O comando ou os arquivos dele mudaram nesta versão. Está desligado até você conferir.",
       "The command or its files changed in this version. It is off until you review it.",
+    ),
+  addressChanged: (address: string) =>
+    text(
+      `Esta versão enviaria sua chave para ${address}. Está desligado até você conferir.`,
+      `This version would send your key to ${address}. It is off until you review it.`,
     ),
   remote: () => text("Um serviço na rede", "A service on the network"),
   needsLogin: () => text("Falta conectar sua conta", "Your account is not connected yet"),
