@@ -418,7 +418,6 @@ test("a text delivered at once joins the running turn, or starts one that has ju
   await vi.waitFor(() => expect(session.history.value).toBe("read"));
   write(session, "First");
   await conversation.send(session);
-  session.mode.value = "plan";
   write(session, "Second");
   await conversation.send(session);
   expect(requests("agent/steer")).toMatchObject([{ prompt: "Second", mode: "build", turnIndex: 1 }]);
@@ -426,12 +425,36 @@ test("a text delivered at once joins the running turn, or starts one that has ju
   expect(shown(session)).toEqual([["First"], ["Second", "answer: Both."]]);
 
   hasEnded = true;
+  session.mode.value = "plan";
   write(session, "Third");
   await conversation.send(session);
   expect(requests("agent/start")).toMatchObject([
     { prompt: "First" },
     { prompt: "Third", mode: "plan", turnIndex: 2 },
   ]);
+});
+
+test("a text written for other modes than those of the running turn waits for its end", async () => {
+  const { sessions, conversation, send, requests } = openWorkbench(
+    {
+      "agent/start": { sessionId: "s1" },
+      "sessions/timeline": { entries: [] },
+      "agent/steer": ({ mode }) => {
+        if (mode !== "build") throw new Error("The mode changed.");
+        return { accepted: true };
+      },
+    },
+    { followUpBehavior: "interrupt" },
+  );
+  const session = sessions.open("s1");
+  await conversation.sendText(session, "First");
+  session.mode.value = "plan";
+  await conversation.sendText(session, "Second");
+  expect(session.followUps.value).toMatchObject([{ text: "Second" }]);
+  await send("s1", ...done);
+  await vi.waitFor(() =>
+    expect(requests("agent/start").at(-1)).toMatchObject({ prompt: "Second", mode: "plan" }),
+  );
 });
 
 test("a text delivered at once also joins a subagent's result that it meets on its way, before later texts", async () => {

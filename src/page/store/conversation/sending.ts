@@ -118,8 +118,8 @@ function drop(session: Session, followUp: Writing): void {
 /** Sends a message into the running turn. */
 async function steer({ host, settings, now }: SendingOptions, session: Session, writing: Writing) {
   const request = requestOf(writing);
-  // The modes of the running turn, which can't be changed.
-  const modes = session.runsWith ?? modesOf(session, settings);
+  // The running turn keeps its modes, so the host refuses a message for others.
+  const modes = modesOf(session, settings);
   const { accepted } = await host.request("agent/steer", {
     sessionId: session.id.peek() ?? "",
     ...(await promptOf(host, session.folder.peek(), request)),
