@@ -65,7 +65,9 @@ export function readApprovalAsk(
   if (read && !request) return "unreadable";
   if (!request) return isOmpPermissionRequest(frame, activeTool) ? "unreadable" : null;
   if (!isCommandTool(request.tool)) {
-    return { request, call: activeTool, command: "", plain: !context.uncertain, readOnly: false };
+    const { callId, uncertain } = context;
+    const named = callId === undefined ? request : { ...request, call: { callID: callId } };
+    return { request: named, call: activeTool, command: "", plain: !uncertain, readOnly: false };
   }
 
   const command = permissionCommand(request, activeTool);

@@ -39,6 +39,8 @@ const MAX_MESSAGE_CHARACTERS = 16_384;
 interface ApprovalContext {
   /** The running call that needs the approval. */
   activeTool?: ToolCall;
+  /** The id of that call, unless another one with the same content may be meant. */
+  callId?: string | undefined;
   knownServers: readonly string[];
   /** Several running calls or files may be meant: the request is never plain, so only the person may approve it. */
   uncertain: boolean;
@@ -85,7 +87,7 @@ export function ompApprovalContext(
   const [first, ...others] = candidates;
   const contentOf = (call: ToolCall | undefined) => JSON.stringify([call?.name, call?.args]);
   const isOneCall = others.every((call) => contentOf(call) === contentOf(first));
-  if (isOneCall) return found(first);
+  if (isOneCall) return { ...found(first), callId: others.length === 0 ? first?.callId : undefined };
   const isShown = shown.length === 0 && message !== "" && !isShortened(message);
   return { knownServers: [], uncertain: true, ...(!isShown && { several: candidates }) };
 }

@@ -229,6 +229,16 @@ test("what a link in the folder leads to is not read unasked, whichever way it i
   }
 });
 
+test("a request for a file says which call it means, unless another one is the same", () => {
+  const write = (callId: string, path: string) => ({ callId, name: "write", args: { path } });
+  const meant = (...calls: ToolCall[]) => {
+    const ask = read(confirm("Path: a.md", "Allow tool write?"), calls);
+    return typeof ask === "object" && ask?.request.call?.callID;
+  };
+  expect(meant(write("1", "b.md"), write("2", "a.md"))).toBe("2");
+  expect(meant(write("1", "a.md"), write("2", "a.md"))).toBeUndefined();
+});
+
 test("a card names the file that a link in the folder leads to", () => {
   const folder = temporaryFolder();
   const secret = join(temporaryFolder(), "id_rsa");

@@ -6,6 +6,8 @@ import { isExecutable } from "../harness/child/command/executable.ts";
 
 /** A tool call with its arguments, as the harness reports it. */
 export interface ToolCall {
+  /** Only known of calls in flight. */
+  callId?: string;
   readonly name: string;
   readonly args: JsonRecord;
 }

@@ -96,7 +96,7 @@ const NOTHING = { message: "", texts: [] };
 
 /** Stores which call the person or a rule refused, since the conversation only says that the call failed. */
 export function keepRefusal(engine: Engine, { id, tools }: LiveSession, request: PermissionRequest): void {
-  const call = callAskedFor(tools.all(), request);
+  const call = tools.get(request.call?.callID ?? "") ?? callAskedFor(tools.all(), request);
   const turn = turnAtWork(engine, id);
   if (!call || turn === undefined) return;
   const { refused = [] } = engine.turns.read(id).get(turn) ?? {};

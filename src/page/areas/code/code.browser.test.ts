@@ -153,6 +153,15 @@ test("the card for an edit shows what it would change", async () => {
   await card.getByRole("button", { name: "Permitir uma vez" }).focus();
   for (const key of ["Shift+Tab", "Enter"]) await page.keyboard.press(key);
   await card.getByText(/Mostrar mais/).waitFor({ state: "detached" });
+  // Through a link, the card's file has another name than the call's.
+  await page.evaluate(`{
+    const push = (event) => vorq.play.push({ kind: "agent-event", key: "s1", event });
+    const file = { title: "", description: "/dados/a.md", resources: [], call: { callID: "other" } };
+    push({ type: "permission-resolved", requestID: "p2", reply: "once" });
+    push({ type: "permission-asked", request: { id: "p3", sessionID: "s1", tool: "edit", grantKey: "k", ...file } });
+  }`);
+  await card.getByText("Eva").waitFor();
+  expect(await card.getByText("R$ 99").count()).toBe(0);
 });
 
 test("several questions are answered one by one, with a look at another session, and sent together", async () => {

@@ -39,7 +39,7 @@ export function toolOf(
   request: PermissionRequest,
   turns: readonly Turn[] = session.turns.peek(),
 ): ToolItem | undefined {
-  if (request.call?.callID) return session.shown.calls.get(request.call.callID);
+  if (request.call?.callID && !request.subagent) return session.shown.calls.get(request.call.callID);
   const waitingIn = ({ items }: Turn) =>
     items.peek().filter((item) => item.kind === "tool" && item.result.peek() === null) as ToolItem[];
   // Those of earlier turns were stopped and never get a result.

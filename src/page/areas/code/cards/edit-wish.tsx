@@ -11,11 +11,14 @@ import { revealed } from "../../../text/revealed.ts";
 const MOST_SHOWN = 100_000;
 
 /**
- * The arguments of the edits that wait for the file on the card: the request doesn't say which of them it means. None
- * for other tools, and for subagents, whose calls are not in the session's turns.
+ * The arguments of the edit on the card, or of all that wait for its file if the request doesn't say which of them it
+ * means. None for other tools, and for subagents, whose calls are not in the session's turns.
  */
-export function waitingEdits({ turns }: Session, { tool, description, subagent }: PermissionRequest) {
+export function waitingEdits({ turns, shown }: Session, request: PermissionRequest) {
+  const { tool, description, subagent, call } = request;
   if (subagent || !["write", "edit"].includes(toolFamily(tool))) return [];
+  const asked = shown.calls.get(call?.callID ?? "");
+  if (asked) return [asked.args];
   const items = turns.value.at(-1)?.items.value ?? [];
   const waiting = items.flatMap((item) =>
     item.kind === "tool" && item.name === tool && item.result.value === null ? [item.args] : [],
