@@ -144,7 +144,7 @@ test("the card for an edit shows what it would change", async () => {
     push({ type: "permission-resolved", requestID: "p1", reply: "once" });
     const price = { old: "R$ 10", new: "R$ 99\\n".repeat(300) };
     push({ type: "tool-start", callId: "new", name: "edit", args: { path: "ata.md", ...price } });
-    push({ type: "tool-start", callId: "other", name: "edit", args: { path: "a.md", old: "Ana", new: "Eva" } });
+    push({ type: "tool-start", callId: "other", name: "edit", args: { path: "a.md", old: "Ana", new: "Eva" + "\\u200b".repeat(99_000) } });
     push({ type: "permission-asked", request });
   }`);
   const card = page.getByRole("group", { name: /Alterar/ });
@@ -162,6 +162,8 @@ test("the card for an edit shows what it would change", async () => {
   }`);
   await card.getByText("Eva").waitFor();
   expect(await card.getByText("R$ 99").count()).toBe(0);
+  // The window would stand still while it draws a name for each invisible character.
+  expect((await card.innerText()).length).toBeLessThan(200_000);
 });
 
 test("several questions are answered one by one, with a look at another session, and sent together", async () => {

@@ -45,6 +45,12 @@ export function EditWish({ args, above }: { args: JsonRecord; above: string }) {
   );
 }
 
+/** The text to approve. An invisible character takes up to ten when it is revealed, so of many fewer are shown. */
+function shown(text = "", most = MOST_SHOWN): string {
+  const all = revealed(truncate(text, most));
+  return all.length > 2 * MOST_SHOWN ? shown(text, most / 10) : all;
+}
+
 function wishOf(args: JsonRecord, above: string) {
   const path = toolPath(args);
   const texts = Object.entries(args).flatMap(([key, value]) =>
@@ -54,7 +60,6 @@ function wishOf(args: JsonRecord, above: string) {
   // A tool that writes whole files ignores an old text, which must not hide what is the same in the new one.
   const old = texts.filter(([key]) => /^old/i.test(key));
   const before = old.length === 1 && after && /^new/i.test(after[0]) ? old[0] : undefined;
-  const shown = (text = "") => revealed(truncate(text, MOST_SHOWN));
   const others = Object.entries(args).filter(
     ([key, value]) =>
       (value !== path || !isNamed(path, above)) && (!after || ![before?.[0], after[0]].includes(key)),
