@@ -15,8 +15,11 @@ import type { CallSurroundings } from "./native-tools.ts";
 /** Errors are usually at the beginning or the end of an output. */
 const MAX_HEAD = 8_000;
 const MAX_TAIL = 24_000;
-/** Some programs also colour what no terminal shows. The model would read more of these signs than words. */
-const COLOURS = /\x1b\[[\d;]*m/g;
+/**
+ * Some programs also colour what no terminal shows, and compilers clear the rest of the line after each colour. The model
+ * would read more of these signs than words.
+ */
+const COLOURS = /\x1b\[[\d;:]*[mK]/g;
 const MAX_WAIT_MS = 2 ** 31 - 1;
 const REPORT_EVERY_MS = 100;
 const DEFAULT_TIMEOUT_SECONDS = 600;

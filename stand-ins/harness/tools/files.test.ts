@@ -429,7 +429,7 @@ test("a long folder comes in parts, like a long file", async () => {
 
 test.each([
   ["echo a; echo b > /dev/stderr; echo c | tee /dev/stdout", /^a\nb\nc\nc\n$/],
-  ["printf '\\033[1;31mred\\033[0m'", /^red$/],
+  ["printf '\\033[1;31m\\033[Kred\\033[0m'", /^red$/],
   ["git init -q; git config core.editor 'sleep 60; :'; git commit --allow-empty", /GIT_EDITOR=true/],
   ["git init -q; EDITOR='echo Named >' git commit -q --allow-empty; git log --format=%s", /^Named$/m],
   ["git init -q; git -c core.editor='echo Named >' commit -q --allow-empty; git log --format=%s", /^Named$/m],
