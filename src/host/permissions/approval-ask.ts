@@ -73,7 +73,8 @@ export function readApprovalAsk(
   const command = permissionCommand(request, activeTool);
   const calls = commandCallsFor(lastToolCalls, command);
   const extras = [...new Set(calls.flatMap((args) => commandCallExtras(args, sessionCwd)))];
-  const told = [...linkedFiles(command, sessionCwd), ...extras];
+  const begins = calls.flatMap(({ cwd }) => asString(cwd) ?? []);
+  const told = [...linkedFiles(command, sessionCwd, begins), ...extras];
   const description = [request.description, ...told].join("\n");
   const complete = told.length > 0 ? normalizeProviderPermission({ ...request, description }) : request;
   if (!complete) return "unreadable";

@@ -1,4 +1,4 @@
-import { symlinkSync } from "node:fs";
+import { mkdirSync, symlinkSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { expect, test } from "vitest";
@@ -267,6 +267,13 @@ test("a card names the file that a link in the folder leads to", () => {
     request: { description: `${command}\nguide.md → ${secret}` },
     plain: true,
   });
+  mkdirSync(join(folder, "docs"));
+  symlinkSync(secret, join(folder, "docs/notes.md"));
+  for (const call of [bash("cat notes.md", { cwd: "docs" }), bash("cd docs && cat notes.md")]) {
+    const inDocs = read(confirm(`Command: ${call.args.command}`), [call], { sessionCwd: folder });
+    const description = expect.stringContaining(`\ndocs/notes.md → ${secret}`);
+    expect(inDocs).toMatchObject({ request: { description } });
+  }
 });
 
 test("a tool without a command or a file shows what it is given", () => {

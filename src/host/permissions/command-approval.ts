@@ -1,7 +1,7 @@
 import { resolve } from "node:path";
 import type { PermissionRequest } from "../../shared/interactions/interaction-requests.ts";
 import { asRecord, asString, type JsonRecord } from "../../shared/text/json-values.ts";
-import { isInsideProject, isWithin, placeBehind } from "../files/path-containment.ts";
+import { isInsideProject, isWithin, pathInside, placeBehind } from "../files/path-containment.ts";
 import { isExecutable } from "../harness/child/command/executable.ts";
 
 /** A tool call with its arguments, as the harness reports it. */
@@ -154,17 +154,21 @@ export function commandCallExtras({ command, cmd, env, cwd }: JsonRecord, sessio
 
 /**
  * The files outside of the folder that a command names by links in it, one line each. Programs are left out, since those
- * of `.venv/bin` are usually links.
+ * of `.venv/bin` are usually links. The command may begin in one of the folders `begins`, and go to others with "cd".
  */
-export function linkedFiles(command: string, folder: string): string[] {
+export function linkedFiles(command: string, folder: string, begins: readonly string[] = []): string[] {
   // On a drive that doesn't answer, nothing is known of any word.
   if (!isInsideProject(".", folder)) return [];
-  const words = new Set(command.split(/[\s"'`;&|()<>=]+/).slice(0, MAX_WORDS));
-  return [...words].flatMap((word) => {
-    const isPath = word.length <= MAX_PATH && isWithin(folder, resolve(folder, word));
-    if (!isPath || isInsideProject(word, folder)) return [];
-    const place = placeBehind(word, folder) ?? "?";
-    return place === word || isExecutable(place) ? [] : `${word} → ${place}`;
+  const words = command.split(/[\s"'`;&|()<>=]+/).slice(0, MAX_WORDS);
+  const entered = words.filter((_, at) => words[at - 1] === "cd");
+  // Of a folder that is a link itself, only that is told.
+  const starts = [...begins, ...entered].flatMap((start) => pathInside(start, folder) || []);
+  const paths = starts.flatMap((start) => words.map((word) => `${start}/${word}`));
+  return [...new Set([...words, ...paths].slice(0, 2 * MAX_WORDS))].flatMap((path) => {
+    const isPath = path.length <= MAX_PATH && isWithin(folder, resolve(folder, path));
+    if (!isPath || isInsideProject(path, folder)) return [];
+    const place = placeBehind(path, folder) ?? "?";
+    return place === path || isExecutable(place) ? [] : `${path} → ${place}`;
   });
 }
 
