@@ -5,6 +5,7 @@ import type { RemoteRuntimeEvent } from "../../../host/remote/protocol/frames.ts
 import { OwnTurnError } from "../../../host/runners/turn-errors.ts";
 import { formerIdsOf } from "../../../host/sessions/registry-entry.ts";
 import { createRegistryStore } from "../../../host/sessions/registry-store.ts";
+import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import { RemoteRpcError } from "../connection/transport.ts";
 import { RemoteRunner } from "./remote-runner.ts";
 import { remoteSessionId } from "./session-ids.ts";
@@ -161,6 +162,22 @@ test("after a restart a session that is still at work tells since when, and what
   const since = listed()[0]?.updatedAt;
   await vi.waitFor(() => expect(sink.sessionEvent).toHaveBeenCalledWith(id, { type: "tool-start", ...call }));
   expect(sink.sessionEvent).toHaveBeenCalledWith(id, { type: "status", status: "running", since });
+});
+
+test("what a subagent asks while the line is broken is told, though its session's turn is over", async () => {
+  const { tell, request, reconnect, noteWork, sink } = await listenTo(named(1, { ended: "done" }));
+  const id = remoteSessionId("a".repeat(32), "s0");
+  const run = { id: "r", parentSessionId: "s0", status: "running" } as SubagentRun;
+  tell({ type: "session", key: "s0", event: { type: "subagent-run", run } });
+  tell({ type: "session", key: "s0", event: { type: "status", status: "done" } });
+  // So the next start of this program connects to the host too.
+  expect(noteWork).toHaveBeenLastCalledWith(id, true);
+  const answer = request.getMockImplementation();
+  const asked = { entries: [], runs: [run], permissions: [{ id: "p", sessionID: "s0" }] };
+  request.mockImplementation(async (method) => (method === "agent/timeline" ? asked : answer?.(method)));
+  reconnect();
+  const card = { type: "permission-asked", request: { id: "p", sessionID: id } };
+  await vi.waitFor(() => expect(sink.sessionEvent).toHaveBeenCalledWith(id, card));
 });
 
 test("a request that was stopped as the line broke is stopped on its host once that is back", async () => {

@@ -65,12 +65,11 @@ export class HostListener {
       if (status === "connected") this.#connect(id);
       this.#lookLater(id);
       // The folder was given up, so no event will end these sessions.
-      if (!workspaces.get(id))
-        for (const session of progress.runningIn(id)) this.#tellStatus(session, "idle");
+      if (!workspaces.get(id)) for (const session of progress.atWorkIn(id)) this.#tellStatus(session, "idle");
     };
     this.#unsubscribe = workspaces.subscribeStatus(follow);
     for (const { id, status } of workspaces.list()) {
-      if (status === "connected" || progress.runningIn(id).length > 0) this.#connect(id);
+      if (status === "connected" || progress.atWorkIn(id).length > 0) this.#connect(id);
     }
   }
 
@@ -124,7 +123,7 @@ export class HostListener {
     clearTimeout(this.#looks.get(workspaceId));
     const { status = "" } = workspaces.get(workspaceId) ?? {};
     const isLost = ["error", "disconnected"].includes(status) && workspaces.isHeld(workspaceId);
-    const isAwaited = progress.runningIn(workspaceId).length > 0 || this.#stoppedIn(workspaceId).length > 0;
+    const isAwaited = progress.atWorkIn(workspaceId).length > 0 || this.#stoppedIn(workspaceId).length > 0;
     if (!isLost || !isAwaited) return;
     this.#looks.set(workspaceId, setTimeout(this.#connect, lookEveryMs, workspaceId).unref());
   }
@@ -197,7 +196,8 @@ export class HostListener {
       // with the host's program.
       const wasRunning = progress.isRunning(id);
       // If the cards can't be read now, the next connection tells them.
-      if (summary.running) this.#tellPresent(workspaceId, binding, summary.sessionId).catch(() => undefined);
+      if (summary.running || progress.isAtWork(id))
+        this.#tellPresent(workspaceId, binding, summary.sessionId).catch(() => undefined);
       // The turn that was followed here before a restart began with the last request.
       const since = wasRunning ? records.all().get(id)?.updatedAt : undefined;
       if (isUnchanged(id) && summary.running) this.#tellStatus(id, "running", since);
@@ -225,16 +225,17 @@ export class HostListener {
   }
 
   /**
-   * Tells what a running session does, and the questions and permissions that came up while the connection was down.
+   * Tells what a session at work does, and the questions and permissions that came up while the connection was down.
    * An open session reads them with its timeline; the others would never show them.
    */
   async #tellPresent(workspaceId: string, binding: Binding, innerId: string): Promise<void> {
     const { connection, names } = binding;
     const wanted = { sessionId: innerId, part: "steps" };
     const there = (await connection.request("agent/timeline", wanted)) as SessionTimeline;
-    const { questions = [], permissions = [] } = names.timeline(there);
+    const { runs, questions = [], permissions = [] } = names.timeline(there);
     if (!this.#isCurrent(workspaceId, binding)) return;
     const id = names.id(innerId);
+    if (runs) this.#options.progress.noteRuns(id, runs);
     const last = there.entries.at(-1);
     if (last?.kind === "tool" && last.tool.output === undefined && !binding.heard.has(id)) {
       const { callId, name, args } = last.tool;

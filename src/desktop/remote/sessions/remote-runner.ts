@@ -292,7 +292,7 @@ export class RemoteRunner implements SessionRunner {
 
   #listFork(sessionId: string, innerId: string, keepSource: boolean): string {
     const id = this.#records.writeFork(sessionId, innerId, keepSource);
-    if (!keepSource) this.#progress.noteStopped(sessionId);
+    if (!keepSource) this.#progress.forget(sessionId);
     this.#sink.sessionsChanged();
     return id;
   }

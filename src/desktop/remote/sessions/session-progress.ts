@@ -1,4 +1,5 @@
 import type { SessionRegistry } from "../../../host/sessions/registry-entry.ts";
+import { isSubagentRunTerminal } from "../../../shared/prompts/subagent-names.ts";
 import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import type { RemoteWorkspaces } from "../workspaces/workspaces.ts";
@@ -11,6 +12,8 @@ export class SessionProgress {
   readonly #running: Set<string>;
   /** By session, then by the run's own id; the one that was told of last is the last. */
   readonly #runs = new Map<string, Map<string, SubagentRun>>();
+  /** By session, the ids of the runs that are not over. Some go on after their session's turn. */
+  readonly #openRuns = new Map<string, Set<string>>();
   /** By session, the open cards, each with what is told if its host no longer has it. */
   readonly #cards = new Map<string, Map<string, AgentEvent>>();
 
@@ -21,9 +24,8 @@ export class SessionProgress {
 
   note(id: string, event: AgentEvent): void {
     if (event.type === "subagent-run") {
-      const runs = this.#runs.get(id) ?? new Map<string, SubagentRun>();
-      runs.delete(event.run.id);
-      this.#runs.set(id, runs.set(event.run.id, event.run));
+      this.#noteRun(id, event.run);
+      this.#keep(id);
     }
     if (event.type === "question-asked") {
       const requestID = event.request.id;
@@ -45,8 +47,14 @@ export class SessionProgress {
     return this.#running.has(id);
   }
 
-  runningIn(workspaceId: string): string[] {
-    return [...this.#running].filter((session) => isSessionOf(workspaceId, session));
+  /** Whether the session or one of its subagents works, or waits for an answer. */
+  isAtWork(id: string): boolean {
+    return this.#running.has(id) || (this.#openRuns.get(id)?.size ?? 0) > 0;
+  }
+
+  atWorkIn(workspaceId: string): string[] {
+    const known = new Set([...this.#running, ...this.#openRuns.keys()]);
+    return [...known].filter((session) => isSessionOf(workspaceId, session) && this.isAtWork(session));
   }
 
   /** The running ones. Those that are gone from the registry are forgotten, unless they are only starting. */
@@ -65,7 +73,10 @@ export class SessionProgress {
   }
 
   noteRuns(id: string, runs: SubagentRun[]): void {
-    this.#runs.set(id, new Map(runs.map((run) => [run.id, run])));
+    this.#runs.delete(id);
+    this.#openRuns.delete(id);
+    for (const run of runs) this.#noteRun(id, run);
+    this.#keep(id);
   }
 
   adopt(draftId: string, id: string): void {
@@ -82,13 +93,24 @@ export class SessionProgress {
 
   noteStopped(id: string): void {
     this.#running.delete(id);
-    this.#kept.noteWork(id, false);
+    this.#keep(id);
   }
 
   forget(id: string): void {
+    this.#openRuns.delete(id);
     this.noteStopped(id);
     this.#runs.delete(id);
     this.#cards.delete(id);
+  }
+
+  #noteRun(id: string, run: SubagentRun): void {
+    const runs = this.#runs.get(id) ?? new Map<string, SubagentRun>();
+    runs.delete(run.id);
+    this.#runs.set(id, runs.set(run.id, run));
+    const open = this.#openRuns.get(id) ?? new Set<string>();
+    if (isSubagentRunTerminal(run.status)) open.delete(run.id);
+    else open.add(run.id);
+    this.#openRuns.set(id, open);
   }
 
   #noteCard(id: string, requestId: string, end: AgentEvent): void {
@@ -98,6 +120,11 @@ export class SessionProgress {
 
   #begin(id: string): void {
     this.#running.add(id);
-    this.#kept.noteWork(id, true);
+    this.#keep(id);
+  }
+
+  /** The next start of this program asks the host how it stands with what was at work there. */
+  #keep(id: string): void {
+    this.#kept.noteWork(id, this.isAtWork(id));
   }
 }
