@@ -108,6 +108,14 @@ test("a stop that comes late ends the turn that was meant, and no later one", as
   expect(engine.cancel).toHaveBeenCalledWith("known");
 });
 
+test("all work is ended session by session, each with its subagents", async () => {
+  const subagent = { parentSessionId: "known", parentTurnId: "t", runId: "r" };
+  registry.set("child", { ...session("child", root)[1], subagent });
+  engine.activeSessions = () => new Set(["known", "child"]);
+  await open().endWork();
+  expect(vi.mocked(engine.cancel).mock.calls).toEqual([["known"]]);
+});
+
 test("how a turn ended is known after a restart, and one that was cut off has no end", async () => {
   const runtime = open();
   const summary = async () => {

@@ -94,7 +94,10 @@ export class RemoteRuntime {
 
   /** Stops all work for good, and settles when nothing is running any more. */
   async endWork(): Promise<void> {
-    const working = new Set([...this.#active(), ...this.#withSubagents()]);
+    const all = this.#sessions.all();
+    // A subagent's own conversation ends with its session, and can't be stopped by itself.
+    const active = [...this.#active()].filter((id) => !all.get(id)?.subagent);
+    const working = new Set([...active, ...this.#withSubagents()]);
     await Promise.all([...working].map((sessionId) => this.#engine.cancel(sessionId)));
   }
 
