@@ -476,6 +476,26 @@ test("a text delivered at once also joins a subagent's result that it meets on i
   expect(session.followUps.value).toEqual([]);
 });
 
+test("a text delivered at once to a session that still begins follows as soon as that has, before later texts", async () => {
+  const { sessions, conversation, requests } = openWorkbench(
+    {
+      "agent/start": async (_, play) => {
+        await play.wait(5);
+        return { sessionId: "new" };
+      },
+      "agent/steer": { accepted: true },
+    },
+    { followUpBehavior: "interrupt" },
+  );
+  const session = sessions.draft();
+  write(session, "First");
+  const begun = conversation.send(session);
+  await conversation.sendText(session, "Second");
+  await begun;
+  await conversation.sendText(session, "Third");
+  expect(requests("agent/steer")).toMatchObject([{ prompt: "Second" }, { prompt: "Third" }]);
+});
+
 test("a text that its agent does not have yet stays in sight, and after a stop waits for the person", async () => {
   let stop = () => {};
   const stopped = new Promise<void>((resolve) => (stop = resolve));

@@ -41,9 +41,12 @@ export function createSending(options: SendingOptions): Sending {
     if (session.isRewinding) return queue(session, writing);
     const isAtOnce = settings.current.peek().followUpBehavior === "interrupt";
     if (!isRunning(session)) {
+      const earlier = session.followUps.peek();
       await start(session, writing, startOptions);
-      // The agent had just begun to work by itself. Later messages must not overtake this one.
-      if (isAtOnce && session.followUps.peek().includes(writing)) await sendNow(session, writing);
+      // The agent could take no messages yet, or had just begun to work by itself. Later ones must not overtake these.
+      const waiting = session.followUps.peek().filter((followUp) => !earlier.includes(followUp));
+      if (isAtOnce && isRunning(session))
+        await Promise.all(waiting.map((followUp) => sendNow(session, followUp)));
       return;
     }
     // A session without an id can't take messages yet.
