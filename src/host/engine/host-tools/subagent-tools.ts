@@ -8,6 +8,8 @@ import type { TurnRun } from "../state/turns/turn-run.ts";
 import type { ToolFamily } from "./tool-families.ts";
 
 const MAX_ERROR = 2000;
+/** Else the model would often start again what the person has just stopped. */
+const STOPPED = "It was stopped on purpose. Start it again only if the person asks for it.";
 
 /**
  * Takes every call that no other family has taken, so it has to be last in the list. `captureTurn` must have run
@@ -38,12 +40,13 @@ export function subagentTools(
 
 /** A subagent's run in short, for the model. */
 export function subagentSummary({ id, definition, status, result, error, usage }: SubagentRun) {
+  const reason = error || (status === "cancelled" && STOPPED);
   return {
     runId: id,
     agent: definition.name,
     status,
     ...(result && { result: answerForParent(result) }),
-    ...(error && { error: cutText(error, MAX_ERROR) }),
+    ...(reason && { error: cutText(reason, MAX_ERROR) }),
     ...(usage && { usage }),
   };
 }
