@@ -43,8 +43,8 @@ const TALKING_TOOLS = new Set(["ask", "todo"]);
 /** Subagents can run in parallel, since the host separates those that change files. */
 const INDEPENDENT = new Set([...READING_TOOLS, "subagent_run", "subagent_resume", "subagent_wait"]);
 
-/** The host accepts at most 256 calls at the same time. */
-const MAX_TOGETHER = 64;
+/** The host refuses more delegations at the same time. */
+const MAX_TOGETHER = 32;
 
 /** Carries out the calls of one answer in order, with independent ones in parallel. */
 export async function carryOutAll(
