@@ -336,6 +336,12 @@ test("a model whose provider stayed at home is refused in words, before the agen
   expect(engine.start).not.toHaveBeenCalled();
 });
 
+test("a session can return to the default model", async () => {
+  engine.setModel = vi.fn();
+  await open().request("agent/setModel", { sessionId: "known", model: "" }, signal);
+  expect(engine.setModel).toHaveBeenCalledWith("known", "");
+});
+
 test("a request is edited only where an agent could answer it", async () => {
   const assertReady = () => {
     throw new Error("No model.");

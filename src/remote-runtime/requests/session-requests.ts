@@ -76,7 +76,8 @@ export async function sessionRequest(
     case "agent/rejectPermission":
       return engine.rejectPermission(id, requestId());
     case "agent/setModel":
-      return engine.setModel(id, requiredText(params.model, "model"));
+      // "" is the default model.
+      return engine.setModel(id, params.model === "" ? "" : requiredText(params.model, "model"));
     case "agent/setModes":
       return offered(engine.setModes, "session modes").call(engine, id, {
         mode: agentMode(params.mode) ?? "build",
