@@ -1,5 +1,6 @@
+import { isElsewhere } from "../../../shared/places/place.ts";
 import { commands, mainArea } from "../../store/area.ts";
-import type { Workbench } from "../../store/workbench.ts";
+import { placeAreaOf, type Workbench } from "../../store/workbench.ts";
 import { focusedPane, focusPane } from "../../ui/keyboard/regions.ts";
 import { closePane, cyclePane } from "./close-pane.tsx";
 import { Code } from "./code.tsx";
@@ -9,10 +10,13 @@ export const code = mainArea({ tab: "agent", sidebar: CodeSidebar, main: Code })
 
 export const codeCommands = commands({
   openSession: ({ go }, { sessionId }) => go.toSession(sessionId),
-  newSession: ({ go, projects, sessions }) => {
+  newSession: (workbench) => {
+    const { go, projects, sessions } = workbench;
     sessions.draft().problem.value = null;
     const place = go.place.peek();
-    if (place.tab === "agent") projects.stayWith(place.session, sessions.draft());
+    if (place.tab === "agent" && canBeginIn(workbench, place.session.folder.peek())) {
+      projects.stayWith(place.session, sessions.draft());
+    }
     go.toNewSession();
     focusPane(sessions.draft().draftId);
   },
@@ -26,6 +30,10 @@ export const codeCommands = commands({
   cyclePane,
   closePane: (workbench) => closePane(workbench, workbench.panes.focused.peek()),
 });
+
+/** False for a host that was forgotten, and for the cloud once it is switched off. */
+const canBeginIn = (workbench: Workbench, folder: string) =>
+  !isElsewhere(folder) || placeAreaOf(workbench, folder) !== undefined;
 
 /** Searches the visible conversation, or all if there is none; an open search starts again. */
 function find({ carryOut, go }: Workbench): void {

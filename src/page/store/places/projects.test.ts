@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import type { RepoInfo } from "../../../shared/git/repo-info.ts";
+import { CLOUD_FOLDER } from "../../../shared/places/place.ts";
 import { connectHost } from "../../host/bridge.ts";
 import { playRecording } from "../../host/play-recording.ts";
 import { newSession } from "../session/session.ts";
@@ -71,8 +72,8 @@ test("a new session begins in the project in sight, but what is written keeps it
     return sessions.draft().folder.value;
   };
   // A working copy that the host made for a session does not count as a project.
-  expect(["/gone", "/blog", "/shop", "/blog-fix"].map(folderFrom)).toEqual([
-    ...["/shop", "/blog", "/shop", "/blog"],
+  expect(["/gone", "/blog", CLOUD_FOLDER, "/shop", "/blog-fix"].map(folderFrom)).toEqual([
+    ...["/shop", "/blog", CLOUD_FOLDER, "/shop", "/blog"],
   ]);
   write(sessions.draft(), "half a thought");
   expect(folderFrom("/shop")).toBe("/blog");

@@ -63,7 +63,8 @@ export function createProjects(host: Host): Projects {
     // What is written for a folder stays there.
     const isWritten = session.folder.peek() !== "" && hasContent(session.writing.peek());
     if (session.isPlaced || isWritten) return;
-    session.folder.value = recent.value.find((folder) => folder === near.value) ?? recent.value[0] ?? "";
+    const isKnown = isElsewhere(near.value) || recent.value.includes(near.value);
+    session.folder.value = isKnown ? near.value : (recent.value[0] ?? "");
   };
   const moveToFront = (folder: string) => {
     recent.value = [folder, ...recent.peek().filter((other) => other !== folder)];
