@@ -40,6 +40,7 @@ export const remoteSettings = settingsArea({
   id: "remote",
   group: "connections",
   title: texts.title,
+  keywords: "conectar connect ssh servidor server contêiner container docker wsl",
   drawsTitle: true,
   load: () => import("./hosts.tsx"),
 });
