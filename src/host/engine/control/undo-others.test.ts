@@ -261,10 +261,16 @@ test("what the agent has staged is not committed after an undo, and what the per
   for (const name of ["partly.txt", "edited.txt"]) host.write(name, "mine\nnot staged\n");
   const before = git("status", "--porcelain");
   const id = await runs(
-    "git rm -q gone.txt; git mv moved.txt to.txt; git restore partly.txt; echo 1 | tee edited.txt > made.txt; git add .; echo 2 | tee -a to.txt edited.txt; git mv anew.txt old.txt; echo 3 > anew.txt; git rm -q --cached kept.txt; echo kept.txt > .gitignore",
+    "git rm -q gone.txt; git mv moved.txt to.txt; git restore partly.txt; echo 1 | tee edited.txt mine.txt partly.txt > made.txt; git add .; echo 2 | tee -a to.txt edited.txt; git mv anew.txt old.txt; echo 3 > anew.txt; git rm -q --cached kept.txt; echo kept.txt > .gitignore",
   );
   expect(await host.agent.restoreTurn(id, 0)).toMatchObject({ failed: [] });
   expect(git("status", "--porcelain")).toBe(before);
+  // Git knows of these, but has nothing of them to commit.
+  for (const name of ["soon.txt", "later.txt"]) host.write(name, "mine\n");
+  git("add", "-N", "soon.txt", "later.txt");
+  await runs("echo 1 | tee soon.txt later.txt; git add soon.txt", id, 1);
+  await host.agent.restoreTurn(id, 1);
+  expect(git("status", "--porcelain", "soon.txt", "later.txt")).toBe(" A later.txt\n?? soon.txt\n");
 });
 
 test("a merge that the person has begun goes on after an undo", async () => {

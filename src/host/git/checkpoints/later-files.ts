@@ -9,6 +9,7 @@ import { repositoryFolders } from "../repository.ts";
 import { treesOf } from "./compare-snapshots.ts";
 import { writeCommit } from "./loose-objects.ts";
 import { notedFiles, withNotes } from "./snapshot-notes.ts";
+import { stagedPath } from "./staged-work.ts";
 import { CAPTURE_TIMEOUT_MS } from "./working-tree.ts";
 
 /**
@@ -32,13 +33,13 @@ export async function withLaterFiles(
       const chosen = new Set(paths);
       const { storedWith, ownBytes, ownersOnly, leftOut, staged } = await notedFiles(root, commit);
       if (storedWith.join() !== notes.storedWith.join()) return null;
-      const joined = (before: string[], then: string[]) => [
-        ...before.filter((path) => !chosen.has(path)),
-        ...then.filter((path) => chosen.has(path)),
+      const joined = (before: string[], then: string[], pathOf = (path: string) => path) => [
+        ...before.filter((noted) => !chosen.has(pathOf(noted))),
+        ...then.filter((noted) => chosen.has(pathOf(noted))),
       ];
       notes.ownBytes = joined(notes.ownBytes, ownBytes);
       notes.ownersOnly = joined(notes.ownersOnly, ownersOnly);
-      notes.staged = notes.staged && staged && joined(notes.staged, staged);
+      notes.staged = notes.staged && staged && joined(notes.staged, staged, stagedPath);
       for (const place of leftOut) missing.add(place);
       for (const [path, entry] of changes.get(commit) ?? []) {
         if (basename(path) === ".gitattributes") return null;

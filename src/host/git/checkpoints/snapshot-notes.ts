@@ -32,7 +32,7 @@ interface SnapshotNotes extends StoringRules {
   ownersOnly: string[];
   /** Files that are not in it. A "/" ends the name of a whole folder. */
   leftOut: string[];
-  /** The files with staged changes. Missing when that isn't known. */
+  /** The files with staged changes, each after the mode and id that it has in git's index. Missing when not known. */
   staged?: string[] | undefined;
 }
 

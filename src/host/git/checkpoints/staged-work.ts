@@ -7,10 +7,33 @@ import type { CapturedCheckpoint } from "./checkpoint-capture.ts";
 import { names } from "./git-paths.ts";
 import { notedFiles } from "./snapshot-notes.ts";
 
+/** Compares git's index with the last commit. */
+export const STAGED = ["diff-index", "--cached", "--no-abbrev", "--no-renames", "-z", "HEAD"];
+
+/**
+ * The staged files that git names, as lines for `update-index`: `committed` gives a file back what the last commit has,
+ * `noted` what the index has now. Of a file in conflict the index has several versions, so only its path is noted.
+ */
+export function stagedFiles(output: string): { path: string; committed: string; noted: string }[] {
+  const pieces = names(output);
+  return pieces.flatMap((piece, place) => {
+    if (place % 2 === 1) return [];
+    const path = pieces[place + 1] ?? "";
+    const [mode, modeNow, id, idNow, change] = piece.slice(1).split(" ");
+    const noted = change === "U" ? path : `${modeNow} ${idNow}\t${path}`;
+    return [{ path, committed: `${mode} ${id}\t${path}`, noted }];
+  });
+}
+
+const NOTED = /^\d+ ([0-9a-f]+)\t/;
+const DELETED = /^0+ 0+\t/;
+
+export const stagedPath = (noted: string) => noted.replace(NOTED, "");
+
 /**
  * Agents use `git mv`, `git rm` and `git add`. After an undo, the next commit would still take what they have staged so:
- * a file that is back would be deleted for everybody else. So the index gets what the last commit has of such files,
- * unless they were staged before: then the person may have done it.
+ * a file that is back would be deleted for everybody else. So the index gets back what it had of such files: what the
+ * person had staged before, or else what the last commit has.
  */
 export async function unstageUndone(
   { commit, repoRoot }: CapturedCheckpoint,
@@ -21,16 +44,22 @@ export async function unstageUndone(
   const { staged: before } = await notedFiles(repoRoot, commit);
   // What a merge has staged belongs to its commit.
   if (!inGitDir || isGitUnderWay(inGitDir) || !before) return;
-  const compare = ["diff-index", "--cached", "--no-abbrev", "--no-renames", "-z", "HEAD"];
-  const staged = names((await runGit(compare, repoRoot)).stdout);
-  const [isBack, mayBeTheirs] = [new Set(paths), new Set(before)];
-  const entries: string[] = [];
-  const pieces = staged.values();
-  for (const piece of pieces) {
-    const path = pieces.next().value ?? "";
-    const [mode = "", , id = ""] = piece.slice(1).split(" ");
-    if (isBack.has(path) && !mayBeTheirs.has(path)) entries.push(`${mode} ${id}\t${path}`);
-  }
+  const isBack = new Set(paths);
+  const former = new Map(before.map((noted) => [stagedPath(noted), noted]));
+  const changes = stagedFiles((await runGit(STAGED, repoRoot)).stdout).filter(
+    ({ path, noted }) => isBack.has(path) && former.get(path) !== noted,
+  );
+  if (changes.length === 0) return;
+  const input = changes.map(({ path }) => `${NOTED.exec(former.get(path) ?? "")?.[1] ?? "-"}\n`).join("");
+  const sizes = await runGit(["cat-file", "--batch-check=%(objectsize)"], repoRoot, { input });
+  const told = sizes.stdout.split("\n");
+  const entries = changes.flatMap(({ path, committed }, place) => {
+    const noted = former.get(path);
+    // After `git add -N` the index has an empty file, which nobody wants to commit.
+    if (noted === undefined || told[place] === "0") return committed;
+    // Git may have cleaned up what was staged. Then the index stays as it is.
+    return DELETED.test(noted) || /^\d+$/.test(told[place] ?? "") ? noted : [];
+  });
   if (entries.length === 0) return;
   const update = await runGit(["update-index", "-z", "--index-info"], repoRoot, { input: entries });
   if (!update.ok) log("checkpoint", "o índice ficou como estava:", update.stderr.trim());

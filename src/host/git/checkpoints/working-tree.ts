@@ -40,6 +40,7 @@ import {
   takeOut,
 } from "./own-bytes.ts";
 import { excludedNow, KEEPS_LINKS, type StoringRules, texts, withNotes } from "./snapshot-notes.ts";
+import { STAGED, stagedFiles } from "./staged-work.ts";
 import { removeAbandoned, removeUnfinished } from "./unfinished-files.ts";
 
 export const CAPTURE_TIMEOUT_MS = 30_000;
@@ -183,7 +184,7 @@ interface Kept {
   leftOut: string[];
   /** Untracked files that only their owner may read. */
   ownersOnly: string[];
-  /** The files that the person or an agent has staged. Missing when that isn't known. */
+  /** What the person or an agent has staged. Missing when that isn't known. */
   staged?: string[] | undefined;
   /** Files that the index holds as they are, not as git would commit them. Null when git converts no files here. */
   ownBytes: string[] | null;
@@ -322,14 +323,14 @@ async function beginAnew(
   const asked = "^(core\\.(excludesfile|attributesfile|autocrlf|eol)|filter\\..*\\.smudge)$";
   const [configured, compared] = await Promise.all([
     git(["config", "--type=path", "-z", "--get-regexp", asked]),
-    git(["diff-index", "--cached", "--name-only", "--no-renames", "-z", "HEAD"]),
+    git(STAGED),
   ]);
   const formerlyLarge = await formerLargeFiles(repository, git);
   // They then count as new ones, with their content.
   if (formerlyLarge.length > 0 && !(await takeOut(repository, git, formerlyLarge))) return null;
   if (!(await takeOutFiltered(repository, git, filtersOff))) return null;
   const { large, ownersOnly, folders, hasRules } = await prepareIndex(repository, git);
-  const staged = compared.ok ? names(compared.stdout) : undefined;
+  const staged = compared.ok ? stagedFiles(compared.stdout).map(({ noted }) => noted) : undefined;
   const settings = new Map(configured.stdout.split("\0").map((line) => line.split("\n") as [string, string]));
   const leftOut = new Set(large);
   let added = await addAll(git, leftOut);
