@@ -21,7 +21,6 @@ const PROGRAMS = {
   git: { names: ["git"], package: "git" },
   // Elsewhere the application itself knows where to look.
   browser: { names: BROWSERS, package: "chromium", platform: "linux" },
-  sandbox: { names: ["bwrap"], package: "bubblewrap", platform: "linux" },
 };
 
 export function findProgram(names) {
@@ -45,7 +44,7 @@ export async function setUp() {
   const outcomes = await Promise.allSettled([installPrograms(), installPackages()]);
   const failed = outcomes.find(({ status }) => status === "rejected");
   if (failed) stop(failed.reason.message);
-  await installFolderDialog();
+  await installOptional();
   generateBrand();
 }
 
@@ -65,19 +64,25 @@ async function installPrograms() {
   if (missing.length > 0) await installMissing(missing);
 }
 
-/** Folders can be typed too, so the dialog is optional: its installation is tried once and may fail. */
-async function installFolderDialog() {
-  const tried = join(root, "node_modules/.folder-dialog");
+/** The workbench opens without these programs too, so their installation is tried once and may fail. */
+async function installOptional() {
+  if (process.platform !== "linux") return;
   const hasDisplay = process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
-  if (process.platform !== "linux" || !hasDisplay || existsSync(tried)) return;
-  if (findProgram(["zenity", "kdialog"])) return;
-  const apt = aptGet();
+  const missing = [
+    // Folders can be typed too.
+    ...(hasDisplay && !findProgram(["zenity", "kdialog"]) ? ["zenity"] : []),
+    // Only plugins' hooks need it.
+    ...(findProgram(["bwrap"]) ? [] : ["bubblewrap"]),
+  ].filter((name) => !existsSync(tried(name)));
+  const apt = missing.length > 0 && aptGet();
   if (!apt) return;
-  console.error("Installing zenity…");
+  console.error(`Installing ${missing.join(", ")}…`);
   await apt("update");
-  await apt("install", "-y", "--no-install-recommends", "zenity");
-  writeFileSync(tried, "");
+  await apt("install", "-y", "--no-install-recommends", ...missing);
+  for (const name of missing) writeFileSync(tried(name), "");
 }
+
+const tried = (name) => join(root, `node_modules/.${name}`);
 
 async function installMissing(missing) {
   const packages = missing.map((program) => program.package);
