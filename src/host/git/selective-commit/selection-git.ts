@@ -70,8 +70,8 @@ export function gitError({ stopped, timedOut, overflowed, stderr, stdout, spawnE
 /** Without a terminal, git can't ask for the passphrase of a key, unless the system has a window for that. */
 const signingMessage = () =>
   t(
-    "Não foi possível assinar o commit. Se a chave tem senha, desbloqueie-a no terminal, com “ssh-add” ou “gpg --clearsign < /dev/null”, e tente novamente.",
-    "The commit could not be signed. If the key has a passphrase, unlock it in the terminal, with “ssh-add” or “gpg --clearsign < /dev/null”, and try again.",
+    "Não foi possível assinar o commit. Se a chave tem senha, desbloqueie-a no terminal, com “ssh-add” ou “GPG_TTY=$(tty) gpg --clearsign < /dev/null”, e tente novamente.",
+    "The commit could not be signed. If the key has a passphrase, unlock it in the terminal, with “ssh-add” or “GPG_TTY=$(tty) gpg --clearsign < /dev/null”, and try again.",
   );
 
 /** The message for the first commit on a new machine. */
