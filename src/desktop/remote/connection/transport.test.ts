@@ -15,7 +15,9 @@ class FakeClient extends EventEmitter {
   readonly kill = vi.fn();
 
   get sent(): { id: string; method: string; params?: { id?: string } }[] {
-    const text = String(this.stdin.read() ?? "");
+    // Since version 26, Node.js answers one write at a time.
+    let text = "";
+    for (let part = this.stdin.read(); part !== null; part = this.stdin.read()) text += part;
     return text.split("\n").flatMap((line) => (line ? JSON.parse(line) : []));
   }
 
