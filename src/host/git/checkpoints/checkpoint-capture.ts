@@ -10,6 +10,7 @@ import {
   repositoryFolders,
   repositoryOfSession,
 } from "../repository.ts";
+import { commitsEnded } from "../selective-commit/leftovers.ts";
 import { makeSharedFolder } from "./shared-folder.ts";
 import {
   CAPTURE_TIMEOUT_MS,
@@ -52,6 +53,7 @@ export async function captureCheckpoint(
   const repository = await repositoryOfSession(cwd);
   if (!repository) return null;
   const { root, gitDir, commonGitDir } = repository;
+  if (purpose === "before work") await commitsEnded(gitDir, CAPTURE_TIMEOUT_MS);
   const committed = await commitWorkingTree(repository, `vorq checkpoint ${sessionId} ${label}`, purpose);
   if (!committed) return null;
   const { commit, changed } = committed;

@@ -53,14 +53,20 @@ export const keepAlive = (folder: string) =>
  * The folder of a commit that another workbench makes here: a second one, or one whose window was closed while its
  * hooks ran.
  */
-export function commitElsewhere(gitDir: string): string | undefined {
+export const commitElsewhere = (gitDir: string) => commitUnderWay(gitDir, (owner) => owner !== process.pid);
+
+function commitUnderWay(gitDir: string, isMeant: (owner: number) => boolean): string | undefined {
   const folder = readdirSync(gitDir, { withFileTypes: true }).find((entry) => {
     const [, kind, owner] = FOLDER.exec(entry.name) ?? [];
-    return (
-      kind === "selection" && entry.isDirectory() && Number(owner) !== process.pid && isRunning(Number(owner))
-    );
+    return kind === "selection" && entry.isDirectory() && isMeant(Number(owner)) && isRunning(Number(owner));
   });
   return folder && join(gitDir, folder.name);
+}
+
+/** Waits until no commit is under way: hooks may have set aside the changes that it leaves out. */
+export async function commitsEnded(gitDir: string, limitMs: number): Promise<void> {
+  const until = Date.now() + limitMs;
+  while (isDirectory(gitDir) && commitUnderWay(gitDir, () => true) && Date.now() < until) await delay(100);
 }
 
 export const askToStop = (folder: string) => writeFileSync(join(folder, STOP_FILE), "");

@@ -20,6 +20,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import type { CommitSelectionItem } from "../../../shared/git/commit-selection.ts";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
 import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
+import { captureCheckpoint } from "../checkpoints/checkpoint-capture.ts";
 import { commitAll, git, temporaryRepository, writeFiles } from "../git.fixture.ts";
 import { repoFileAt } from "../review-queries.ts";
 import { commitSelected, previewCommitSelection, readCommitScope } from "./commit.ts";
@@ -418,6 +419,18 @@ test("a commit waits for its hooks; one that is stopped brings back what they ha
   await vi.waitUntil(() => existsSync(join(root, ".git/again")), { timeout: 10_000 });
   await requests["app/git/stop"]({ dir: root });
   expect(await again).toMatchObject({ committed: false });
+});
+
+test("the files that a request begins with have what a commit's hooks had set aside", async () => {
+  const root = temporaryRepository({ chosen: "old", other: "old" });
+  const setAside = "cp other ../mine; git checkout -- other; echo > ../aside";
+  hook(root, "pre-commit", `${setAside}; sleep 1; cp ../mine other`);
+  writeFiles(root, { chosen: "new", other: "my words" });
+  const committed = commit(root, onDisk("chosen"));
+  await expect.poll(() => existsSync(join(root, "../aside")), { timeout: 15_000 }).toBe(true);
+  const files = await captureCheckpoint(root, "session", "0");
+  expect(git(root, "show", `${files?.commit}:other`)).toBe("my words");
+  expect(await committed).toMatchObject({ committed: true });
 });
 
 test("what a hook leaves running holds nobody up, and may go on talking", async () => {
