@@ -188,6 +188,7 @@ test("a look at changes does not start what a submodule names", async () => {
   const lib = join(root, "lib");
   git(root, "rm", "--quiet", "--cached", "lib/b.txt");
   git(lib, "init", "--quiet");
+  for (const about of ["name", "email"]) git(lib, "config", `user.${about}`, "a");
   writeFiles(lib, { ".gitattributes": "* filter=f" });
   commitAll(lib, "first");
   commitAll(root, "second");

@@ -39,7 +39,8 @@ test("a hook may open its output by name, as in a terminal", async () => {
   await runGit(["init", "-q"], folder);
   const hook = "#!/bin/sh -e\necho checking > /dev/stderr\nexit 1\n";
   writeFileSync(join(folder, ".git/hooks/pre-commit"), hook, { mode: 0o755 });
-  const commit = ["commit", "--allow-empty", "-m", "one"];
+  const who = ["-c", "user.name=Ana", "-c", "user.email=ana@example.test"];
+  const commit = [...who, "commit", "--allow-empty", "-m", "one"];
   const { stderr } = await runGit(commit, folder, { chosen: true, runsHooks: true });
   expect(stderr).toBe("checking\n");
 });
