@@ -41,10 +41,11 @@ export function findProgram(names) {
 export async function setUp() {
   checkNode();
   // Both mostly wait for their servers. If one fails, the other must not go on by itself beside the next attempt.
-  const outcomes = await Promise.allSettled([installPrograms(), installPackages()]);
+  const programs = installPrograms().then(installOptional);
+  const outcomes = await Promise.allSettled([programs, installPackages()]);
   const failed = outcomes.find(({ status }) => status === "rejected");
   if (failed) stop(failed.reason.message);
-  await installOptional();
+  for (const name of await programs) writeFileSync(tried(name), "");
   generateBrand();
 }
 
@@ -64,9 +65,12 @@ async function installPrograms() {
   if (missing.length > 0) await installMissing(missing);
 }
 
-/** The workbench opens without these programs too, so their installation is tried once and may fail. */
+/**
+ * The workbench opens without these programs too, so their installation is tried once and may fail. Answers which were
+ * tried.
+ */
 async function installOptional() {
-  if (process.platform !== "linux") return;
+  if (process.platform !== "linux") return [];
   const hasDisplay = process.env.DISPLAY || process.env.WAYLAND_DISPLAY;
   const missing = [
     // Folders can be typed too.
@@ -75,11 +79,11 @@ async function installOptional() {
     ...(findProgram(["bwrap"]) ? [] : ["bubblewrap"]),
   ].filter((name) => !existsSync(tried(name)));
   const apt = missing.length > 0 && aptGet();
-  if (!apt) return;
+  if (!apt) return [];
   console.error(`Installing ${missing.join(", ")}…`);
   await apt("update");
   await apt("install", "-y", "--no-install-recommends", ...missing);
-  for (const name of missing) writeFileSync(tried(name), "");
+  return missing;
 }
 
 const tried = (name) => join(root, `node_modules/.${name}`);
