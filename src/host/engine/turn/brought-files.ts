@@ -1,5 +1,6 @@
 import { join } from "node:path";
 import { readBoundedFile } from "../../files/bounded-read.ts";
+import { areRefsNoFiles } from "../../git/checkpoints/checkpoint-capture.ts";
 import { changedBetween, type Pair } from "../../git/checkpoints/compare-snapshots.ts";
 import { runGit } from "../../git/command/run-git.ts";
 import { repositoryFolders } from "../../git/repository.ts";
@@ -64,15 +65,15 @@ interface Move {
 
 /** What git has noted of each commit, pull and switch of branches here. */
 async function movesOfHead(root: string): Promise<Move[]> {
-  const gitDir = (await repositoryFolders(root))?.gitDir;
-  if (!gitDir) return [];
+  const repository = await repositoryFolders(root);
+  if (!repository) return [];
   let text = "";
   try {
-    const log = readBoundedFile(join(gitDir, "logs/HEAD"), ({ size }) => size <= MAX_LOG_BYTES);
+    const log = readBoundedFile(join(repository.gitDir, "logs/HEAD"), ({ size }) => size <= MAX_LOG_BYTES);
     text = String(log?.subarray(-READ_BYTES) ?? "");
   } catch {
-    // Some repositories keep no log, and others have it in tables that only git can read.
-    return movesToldByGit(root);
+    // Before the first commit there is no log. Some repositories have it in tables that only git can read.
+    return areRefsNoFiles(repository.commonGitDir) ? movesToldByGit(root) : [];
   }
   return [...text.matchAll(/^([0-9a-f]{40,64}) ([0-9a-f]{40,64}) .*> (\d+) [+-]\d+\t(.*)$/gm)].map(
     ([, from = "", to = "", seconds, what = ""]) => ({ from, to, time: Number(seconds) * SECOND, what }),

@@ -111,7 +111,7 @@ export async function dropCheckpoints(cwd: string, sessionId: string, mainGitDir
     await changeRefs(gitDir, sessionId, "delete %(refname)");
 }
 
-const areRefsNoFiles = (gitDir: string) => existsSync(join(gitDir, "reftable"));
+export const areRefsNoFiles = (gitDir: string) => existsSync(join(gitDir, "reftable"));
 
 /** Moves a session's refs to the session that replaces it, so that they are removed when that one is closed. */
 export const moveCheckpoints = (cwd: string, from: string, to: string) =>
