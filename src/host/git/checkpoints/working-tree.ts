@@ -319,18 +319,18 @@ async function beginAnew(
   const { gitDir, commonGitDir } = repository;
   await rm(index, { force: true }).catch(() => {});
   await removeAbandoned(repository);
-  await copyIndex(join(gitDir, "index"), index);
+  const hadIndex = await copyIndex(join(gitDir, "index"), index);
   const asked = "^(core\\.(excludesfile|attributesfile|autocrlf|eol)|filter\\..*\\.smudge)$";
   const [configured, compared] = await Promise.all([
     git(["config", "--type=path", "-z", "--get-regexp", asked]),
-    git(STAGED),
+    hadIndex ? git(STAGED) : undefined,
   ]);
   const formerlyLarge = await formerLargeFiles(repository, git);
   // They then count as new ones, with their content.
   if (formerlyLarge.length > 0 && !(await takeOut(repository, git, formerlyLarge))) return null;
   if (!(await takeOutFiltered(repository, git, filtersOff))) return null;
   const { large, ownersOnly, folders, hasRules } = await prepareIndex(repository, git);
-  const staged = compared.ok ? stagedFiles(compared.stdout).map(({ noted }) => noted) : undefined;
+  const staged = compared?.ok ? stagedFiles(compared.stdout).map(({ noted }) => noted) : undefined;
   const settings = new Map(configured.stdout.split("\0").map((line) => line.split("\n") as [string, string]));
   const leftOut = new Set(large);
   let added = await addAll(git, leftOut);
@@ -351,9 +351,10 @@ async function beginAnew(
   const sinceThen = ["diff-index", "--cached", "--quiet", before?.last?.commit ?? "", "--", RULES_OF_GIT];
   const hasSameRules = before?.storedWith.join() === storedWith.join() && (await git(sinceThen)).ok;
   // Git's own index still holds converted texts after somebody has switched that off, or changed the rules.
-  const former = hasSameRules
-    ? (before?.ownBytes ?? [])
-    : await convertedFiles(repository.root, git, conversion);
+  const former =
+    hasSameRules || !hadIndex
+      ? (before?.ownBytes ?? [])
+      : await convertedFiles(repository.root, git, conversion);
   const converts =
     hasRules ||
     former.length > 0 ||
@@ -373,18 +374,20 @@ async function beginAnew(
 
 /**
  * Copies the person's index, so that git need not read every file again. The copy gets the original's time: git only
- * checks a file of unchanged size when it is newer than the index.
+ * checks a file of unchanged size when it is newer than the index. False when there is none.
  */
-async function copyIndex(live: string, copy: string): Promise<void> {
+async function copyIndex(live: string, copy: string): Promise<boolean> {
   try {
     const status = await stat(live);
     // An unpacked project may have a pipe in this place, for whose content a copy would wait without end.
-    if (!status.isFile()) return;
+    if (!status.isFile()) return false;
     await copyFile(live, copy, constants.COPYFILE_FICLONE);
     await utimes(copy, status.atime, status.mtime);
+    return true;
   } catch {
     // If there is no index, or it changes at this moment, git builds a new one.
     await rm(copy, { force: true }).catch(() => {});
+    return false;
   }
 }
 
