@@ -31,16 +31,17 @@ test("the agent is told once that its changes were undone, and pages don't show 
 test("an undo of many requests starts git no more often than one of a few", async () => {
   const id = await runs("echo 1 > 0.txt");
   for (const turn of [1, 2, 3, 4]) await runs(`echo 1 > ${turn}.txt`, id, turn);
-  await host.agent.planTurnRestore(id, 0);
+  await host.agent.planTurnRestore(id, 4);
   const calls = join(host.root, "calls");
   host.beforeGit("", `echo >> '${calls}'`);
   const starts: number[] = [];
-  for (const turn of [0, 3]) {
+  for (const turn of [3, 0]) {
     writeFileSync(calls, "");
     expect((await host.agent.planTurnRestore(id, turn)).deleted).toHaveLength(5 - turn);
     starts.push(readFileSync(calls, "utf8").length);
   }
-  expect(starts[0]).toBe(starts[1]);
+  const [ofFew = 0, ofMany] = starts;
+  expect(ofMany).toBeLessThanOrEqual(ofFew);
 });
 
 test("what was written in a repository within this one is named as left as it is", async () => {

@@ -1,9 +1,11 @@
 import { t } from "../../../shared/language/ui-language.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
 import { foldersAbove } from "../../files/folders-above.ts";
-import { runGit } from "../command/run-git.ts";
+import { quietGit } from "../command/run-git.ts";
+import { wholeAnswer } from "../command/whole-answer.ts";
 import { repositoryFolders } from "../repository.ts";
-import { heldPaths, names } from "./git-paths.ts";
+import { heldPaths } from "./git-paths.ts";
 import { looseTree } from "./loose-objects.ts";
 import { CAPTURE_TIMEOUT_MS, commitWorkingTree, type WorkingTree } from "./working-tree.ts";
 
@@ -16,27 +18,88 @@ export async function presentTree(repoRoot: string): Promise<WorkingTree | null>
 /** Two commits or trees. */
 export type Pair = readonly [before: string | undefined, after: string | undefined];
 
-/**
- * The paths that differ within each pair; a moved file counts at both places. Undefined for a pair of which git does
- * not know both. Throws when git can't compare them.
- */
-export async function changedBetween(
+/** How the second of two trees differs from the first, by path. A moved file counts at both places. */
+type Differences = ReadonlyMap<string, Difference>;
+
+export interface Difference {
+  before?: Stored;
+  now?: Stored;
+}
+
+interface Stored {
+  /** Git's id of the content. Undefined when the present files could not be stored or compared. */
+  id?: string;
+  /** Git's number for the kind of file. */
+  mode?: string;
+}
+
+const REPOSITORY_MODE = "160000";
+const NOTHING_MODE = "000000";
+
+/** Of a repository inside this one, git only knows the name. */
+export const isRepository = (stored: Stored | undefined) => stored?.mode === REPOSITORY_MODE;
+
+/** Trees never change, and an undo compares the same ones again and again: what it shows, then what it does. */
+const lastCompared = new Map<string, Differences>();
+const MAX_REMEMBERED = 50;
+const MAX_REMEMBERED_FILES = 1000;
+
+/** The differences within each pair. Undefined where git doesn't know both. Throws when it can't compare them. */
+export async function differencesBetween(
   repoRoot: string,
   pairs: readonly Pair[],
-): Promise<(string[] | undefined)[]> {
+): Promise<(Differences | undefined)[]> {
   const trees = await treesOf(repoRoot, new Set(pairs.flat().filter((name) => name !== undefined)));
-  const lines = pairs.map((pair) => pair.map((name = "") => trees.get(name)));
-  const known = lines.filter(([before, after]) => before && after && before !== after);
-  const input = [...new Set(known.map((line) => `${line.join(" ")}\n`))].join("");
-  const options = ["--stdin", "-r", "--name-only", "--no-renames", "-z"];
-  const output = input === "" ? "" : await compared(repoRoot, ["diff-tree", ...options], input);
-  const changes = new Map<string, string[]>();
-  const [, ...pieces] = output.split(/(?:^|(?<=\0))([0-9a-f]{40,64} [0-9a-f]{40,64})\n/);
-  for (let place = 0; place < pieces.length; place += 2) {
-    changes.set(pieces[place] ?? "", names(pieces[place + 1] ?? ""));
+  const steps = pairs.map((pair) => {
+    const [before, after] = pair.map((name = "") => trees.get(name));
+    if (!before || !after) return undefined;
+    return before === after ? "" : `${before} ${after}`;
+  });
+  const known = new Map(lastCompared);
+  const unknown = [...new Set(steps)].flatMap((step) => (step && !known.has(step) ? step : []));
+  for (const [step, differences] of await compareTrees(repoRoot, unknown)) {
+    known.set(step, differences);
+    remember(step, differences);
   }
-  return lines.map((line) => (line.includes(undefined) ? undefined : (changes.get(line.join(" ")) ?? [])));
+  return steps.map((step) => (step === undefined ? undefined : (known.get(step) ?? new Map())));
 }
+
+/** Git starts once for all of them: each start takes long on some systems, and there may be one for each request. */
+async function compareTrees(repoRoot: string, steps: readonly string[]): Promise<Map<string, Differences>> {
+  const compared = new Map<string, Differences>();
+  if (steps.length === 0) return compared;
+  const compare = ["diff-tree", "--stdin", "-r", "--no-renames", "-z"];
+  const pieces = (await answered(repoRoot, compare, steps.map((step) => `${step}\n`).join(""))).values();
+  let differences = new Map<string, Difference>();
+  for (const piece of pieces) {
+    const path = pieces.next().value;
+    if (path === undefined) break;
+    // Git repeats a step's line before its first file.
+    const [change = "", step] = piece.split("\n").reverse();
+    if (step) {
+      differences = new Map();
+      compared.set(step, differences);
+    }
+    const [before = "", after = "", idBefore, idAfter] = change.slice(1).split(" ");
+    // A name that is not valid text can't be passed to git, and everyone here knows it by this character.
+    differences.set(path.replace(/\p{Surrogate}/gu, "\uFFFD"), {
+      ...(before !== NOTHING_MODE && idBefore && { before: { id: idBefore, mode: before } }),
+      ...(after !== NOTHING_MODE && idAfter && { now: { id: idAfter, mode: after } }),
+    });
+  }
+  return compared;
+}
+
+function remember(step: string, differences: Differences): void {
+  if (differences.size > MAX_REMEMBERED_FILES) return;
+  lastCompared.set(step, differences);
+  const [oldest = ""] = lastCompared.keys();
+  if (lastCompared.size > MAX_REMEMBERED) lastCompared.delete(oldest);
+}
+
+/** The paths that differ within each pair. */
+export const changedBetween = async (repoRoot: string, pairs: readonly Pair[]) =>
+  (await differencesBetween(repoRoot, pairs)).map((found) => found && [...found.keys()]);
 
 /** Whether git still has the snapshot. */
 export const isKnown = async (repoRoot: string, commit: string): Promise<boolean> =>
@@ -52,7 +115,7 @@ export async function treesOf(repoRoot: string, asked: ReadonlySet<string>): Pro
   const others = [...asked].filter((name) => !trees.has(name));
   if (others.length === 0) return trees;
   const input = others.map((name) => `${name}^{tree}\n`).join("");
-  const answers = await compared(repoRoot, ["cat-file", "--batch-check=%(objectname)"], input);
+  const [answers = ""] = await answered(repoRoot, ["cat-file", "--batch-check=%(objectname)"], input);
   for (const [index, answer] of answers.split("\n").entries()) {
     const name = others[index];
     if (name && /^[0-9a-f]+$/.test(answer)) trees.set(name, answer);
@@ -60,14 +123,13 @@ export async function treesOf(repoRoot: string, asked: ReadonlySet<string>): Pro
   return trees;
 }
 
-async function compared(repoRoot: string, args: readonly string[], input: string): Promise<string> {
-  const { ok, stdout, stderr, spawnError } = await runGit(args, repoRoot, {
-    timeoutMs: CAPTURE_TIMEOUT_MS,
-    input,
-  });
-  if (ok) return stdout;
-  log("checkpoint", "não foi possível comparar os snapshots do turno:", stderr || spawnError);
-  throw new Error(comparisonFailed());
+async function answered(repoRoot: string, args: readonly string[], input: string): Promise<string[]> {
+  try {
+    return await wholeAnswer(quietGit(args), repoRoot, CAPTURE_TIMEOUT_MS, input);
+  } catch (error) {
+    log("checkpoint", "não foi possível comparar os snapshots do turno:", errorMessage(error));
+    throw new Error(comparisonFailed());
+  }
 }
 
 const comparisonFailed = () =>
@@ -75,24 +137,6 @@ const comparisonFailed = () =>
     "As alterações desde este pedido são grandes demais para comparar.",
     "The changes since this request are too large to compare.",
   );
-
-/** How the present tree differs from a snapshot at a path. */
-export interface Difference {
-  /** What the snapshot has there. */
-  before?: Stored;
-  /** What the present tree has there. */
-  now?: Stored;
-}
-
-interface Stored {
-  /** Git's id of the content. Undefined when the present files could not be stored or compared. */
-  id?: string;
-  /** A repository inside this one: git only knows its name. */
-  isRepository?: boolean;
-}
-
-const REPOSITORY_MODE = "160000";
-const NOTHING_MODE = "000000";
 
 /**
  * All differences between the snapshot and the present. The snapshot is compared with a stored tree of the present and
@@ -105,29 +149,17 @@ export async function differencesFrom(
   /** What is told of these when nothing can be compared: that they may differ. */
   paths: readonly string[],
 ): Promise<Map<string, Difference>> {
-  const compare = ["diff", "--raw", "--no-abbrev", "--no-renames", "-z", commit, present?.tree ?? ""];
-  const diff = present ? await runGit(compare, root) : null;
-  if (!diff?.ok) {
+  const [differences] = present
+    ? await differencesBetween(root, [[commit, present.tree]]).catch(() => [])
+    : [];
+  if (!differences) {
     const held = await heldPaths(root, commit, paths);
     return new Map(paths.map((path) => [path, { now: {}, ...(held.has(path) && { before: {} }) }]));
   }
-  const differences = new Map<string, Difference>();
-  const repositories = new Set<string>();
-  const pieces = names(diff.stdout).values();
-  for (const piece of pieces) {
-    const path = pieces.next().value;
-    const [before = "", after = "", idBefore = "", idAfter = ""] = piece.slice(1).split(" ");
-    if (path === undefined) break;
-    const stored = (mode: string, id: string) => ({ id, isRepository: mode === REPOSITORY_MODE });
-    if (before === REPOSITORY_MODE) repositories.add(path);
-    differences.set(path, {
-      ...(before !== NOTHING_MODE && { before: stored(before, idBefore) }),
-      ...(after !== NOTHING_MODE && { now: stored(after, idAfter) }),
-    });
-  }
-  if (repositories.size === 0) return differences;
-  // Whether files in what was a repository are new, nobody can tell.
-  return new Map(
-    [...differences].filter(([path]) => !foldersAbove(path).some((parent) => repositories.has(parent))),
+  const repositories = new Set(
+    [...differences].flatMap(([path, { before }]) => (isRepository(before) ? path : [])),
   );
+  // Whether files in what was a repository are new, nobody can tell.
+  const isUnclear = (path: string) => foldersAbove(path).some((parent) => repositories.has(parent));
+  return new Map([...differences].filter(([path]) => repositories.size === 0 || !isUnclear(path)));
 }

@@ -3,14 +3,12 @@ import { rm } from "node:fs/promises";
 import { basename, join } from "node:path";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { log } from "../../diagnostics/log.ts";
-import { quietGit, runGit } from "../command/run-git.ts";
-import { wholeAnswer } from "../command/whole-answer.ts";
+import { runGit } from "../command/run-git.ts";
 import { repositoryFolders } from "../repository.ts";
-import { treesOf } from "./compare-snapshots.ts";
+import { differencesBetween, type Pair } from "./compare-snapshots.ts";
 import { writeCommit } from "./loose-objects.ts";
 import { notedFiles, withNotes } from "./snapshot-notes.ts";
 import { stagedPath } from "./staged-work.ts";
-import { CAPTURE_TIMEOUT_MS } from "./working-tree.ts";
 
 /**
  * A snapshot like the first one, in which the files listed for later ones are as in those. Null when git can't make it,
@@ -26,7 +24,9 @@ export async function withLaterFiles(
     const notes = await notedFiles(root, first);
     const missing = new Set(notes.leftOut);
     const entries: string[] = [];
-    const changes = await changesAlong(root, [first, ...later.keys()]);
+    const snapshots = [first, ...later.keys()];
+    const steps = snapshots.slice(1).map((commit, place): Pair => [snapshots[place], commit]);
+    const changes = (await differencesBetween(root, steps)).values();
     /** What has changed since the first snapshot. */
     const changed = new Map<string, string>();
     for (const [commit, paths] of later) {
@@ -41,9 +41,11 @@ export async function withLaterFiles(
       notes.ownersOnly = joined(notes.ownersOnly, ownersOnly);
       notes.staged = notes.staged && staged && joined(notes.staged, staged, stagedPath);
       for (const place of leftOut) missing.add(place);
-      for (const [path, entry] of changes.get(commit) ?? []) {
+      const changedSince = changes.next().value;
+      if (!changedSince) throw new Error("a snapshot is missing");
+      for (const [path, { before, now }] of changedSince) {
         if (basename(path) === ".gitattributes") return null;
-        changed.set(path, entry);
+        changed.set(path, now ? `${now.mode} ${now.id}` : `0 ${before?.id}`);
       }
       for (const path of chosen) {
         const entry = changed.get(path);
@@ -57,43 +59,6 @@ export async function withLaterFiles(
     log("checkpoint", errorMessage(error));
     return null;
   }
-}
-
-/**
- * What has changed from each snapshot to the next, as mode and id by path. Git starts once for all of them: each start
- * takes long on some systems, and there may be one for each request.
- */
-async function changesAlong(
-  root: string,
-  snapshots: readonly string[],
-): Promise<Map<string, Map<string, string>>> {
-  const trees = await treesOf(root, new Set(snapshots));
-  const steps = new Map<string, string>();
-  let before = "";
-  for (const commit of snapshots) {
-    const tree = trees.get(commit);
-    if (!tree) throw new Error("a snapshot is missing");
-    if (before && before !== tree) steps.set(commit, `${before} ${tree}`);
-    before = tree;
-  }
-  const compare = quietGit(["diff-tree", "--stdin", "-r", "--no-renames", "-z"]);
-  const input = [...steps.values()].map((step) => `${step}\n`).join("");
-  const pieces = (await wholeAnswer(compare, root, CAPTURE_TIMEOUT_MS, input)).values();
-  const told = new Map<string, Map<string, string>>();
-  let files = new Map<string, string>();
-  for (const piece of pieces) {
-    const path = pieces.next().value;
-    if (path === undefined) break;
-    // Git repeats a step's line before its first file.
-    const [change = "", step] = piece.split("\n").reverse();
-    if (step) {
-      files = new Map();
-      told.set(step, files);
-    }
-    const [, mode, , id] = change.split(" ");
-    files.set(path, `${mode} ${id}`);
-  }
-  return new Map([...steps].map(([commit, step]) => [commit, told.get(step) ?? new Map()]));
 }
 
 /** Commits the snapshot's files with these entries. Those without a mode take a file out. */

@@ -6,7 +6,7 @@ import { filterInTurns, inTurns } from "../../waiting/in-turns.ts";
 import { quietGit } from "../command/run-git.ts";
 import { wholeAnswer } from "../command/whole-answer.ts";
 import { repositoryFolders } from "../repository.ts";
-import type { Difference } from "./compare-snapshots.ts";
+import { type Difference, isRepository } from "./compare-snapshots.ts";
 import { databaseOf, filesInUse } from "./files-in-use.ts";
 import { heldPaths, ignoredPaths, liesInOtherRepository } from "./git-paths.ts";
 import { isLeftOut } from "./new-files.ts";
@@ -172,7 +172,7 @@ async function lookedUp(
   return (path) => {
     const { before, now } = differences.get(path) ?? {};
     // A file name that is not valid text can't be passed to git.
-    if (path.includes("\uFFFD") || before?.isRepository || now?.isRepository) return "unknown";
+    if (path.includes("\uFFFD") || isRepository(before) || isRepository(now)) return "unknown";
     if (before || held.has(path)) return "file";
     return unseen.has(path) ? "unknown" : "nothing";
   };
