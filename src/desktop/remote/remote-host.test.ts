@@ -1,7 +1,7 @@
 import { execFileSync, spawnSync } from "node:child_process";
 import { existsSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { afterAll, beforeAll, expect, test, vi } from "vitest";
+import { afterAll, afterEach, beforeAll, expect, test, vi } from "vitest";
 import { type Gateway, startGateway } from "../../../stand-ins/gateway/gateway.ts";
 import { formerIdsOf } from "../../host/sessions/registry-entry.ts";
 import { saveDesktopSettings } from "../../host/settings/desktop-settings.ts";
@@ -14,6 +14,7 @@ let gateway: Gateway;
 beforeAll(async () => {
   [world, gateway] = await Promise.all([RemoteWorld.make(), startGateway()]);
 });
+afterEach(() => world.closeDesktops());
 afterAll(async () => {
   await world?.close();
   await gateway?.close();

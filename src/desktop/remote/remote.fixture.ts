@@ -55,8 +55,13 @@ export class RemoteWorld {
     return runtime;
   }
 
+  /** Whenever the host's connections break, all open desktops come back to it, and each has it start programs. */
+  closeDesktops(): void {
+    for (const end of this.#ends.splice(0)) end();
+  }
+
   async close(): Promise<void> {
-    for (const end of this.#ends) end();
+    this.closeDesktops();
     await this.host.close();
     vi.unstubAllEnvs();
   }
