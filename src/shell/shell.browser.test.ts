@@ -924,6 +924,13 @@ describe.skipIf(!browser)("the shell over a browser that knows no frame pages", 
     expect(await pick("ArrowDown", "ArrowDown", "Enter", "Escape")).toBeNull();
     expect(await pick("m", "f", "Enter")).toBe("first");
 
+    // A pointer that rests where an entry appears does not choose it.
+    await page.mouse.move(70, 65);
+    const untouched = shell.menus.popup(window, items, { x: 50, y: 50 });
+    await pause(300);
+    for (const key of ["Enter", "Escape"]) await page.keyboard.press(key);
+    expect(await untouched).toBeNull();
+
     // Moves between the menus of a bar by arrow key and by pointer.
     const go = vi.fn();
     const names = [0, 60, 120].map((left) => ({ left, right: left + 60 }));

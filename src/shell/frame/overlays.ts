@@ -191,7 +191,7 @@ export function overlays(style: string): void {
               row.setAttribute("aria-haspopup", "menu");
               row.append(element("span", "arrow"));
             } else if (entry.keys) row.append(element("span", "keys", entry.keys));
-            row.addEventListener("pointerenter", () => {
+            const reach = () => {
               row.focus({ preventScroll: true, focusVisible: false });
               clearTimeout(waiting as number);
               // Long enough to cross another row on the way into a submenu.
@@ -199,6 +199,10 @@ export function overlays(style: string): void {
                 if (child?.row !== row) closeChild();
                 openChild(row, entry, false);
               }, 150);
+            };
+            // The browser also reports a pointer as entering that rests, or that has long been elsewhere.
+            row.addEventListener("pointerenter", () => {
+              row.addEventListener("pointermove", reach, { once: true });
             });
             row.addEventListener("pointerup", () => pick(row, entry, false));
             rows.push({ row, entry });

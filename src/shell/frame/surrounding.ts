@@ -27,7 +27,11 @@ export interface PageElement {
   contains(other: unknown): boolean;
   setAttribute(name: string, value: string): void;
   removeAttribute(name: string): void;
-  addEventListener(event: string, listener: (event: PageEvent) => void, capture?: boolean): void;
+  addEventListener(
+    event: string,
+    listener: (event: PageEvent) => void,
+    options?: boolean | { once: boolean },
+  ): void;
   getBoundingClientRect(): {
     left: number;
     top: number;
