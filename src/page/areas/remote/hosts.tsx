@@ -112,7 +112,7 @@ function conditionOf(workspace: RemoteWorkspace): { mark: MarkState; state: stri
     case "connecting":
       return { mark: "runs", state: progress ?? texts.isConnecting() };
     case "error":
-      return { mark: "failed", state: error ? `${place}: ${error}` : place };
+      return { mark: "failed", state: error ? `${place}: ${texts.advice(error) ?? error}` : place };
     case "disconnected":
       return { mark: "idle", state: `${texts.disconnected()} · ${place}` };
   }

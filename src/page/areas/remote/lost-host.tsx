@@ -24,14 +24,14 @@ export function LostHost({ session }: { session: Session }) {
   }, [isLost]);
   if (!isLost || !isTold) return null;
   const { id, status, target, error, progress } = workspace;
-  const isRunning = session.status.value === "running";
+  const advice = error && texts.advice(error);
   // What keeps a container out of reach has also ended the agent in it.
-  const advice = target.kind === "docker" && error ? texts.advice(error) : undefined;
+  const isAtWork = session.status.value === "running" && !(target.kind === "docker" && advice);
   return (
     <div class="place-note" role="status" title={error}>
       <Mark state={status === "connecting" ? "runs" : "failed"} />
       <span class="grow">
-        {progress ?? texts.lost(targetLabel(target), isRunning && !advice)} {!progress && advice}
+        {progress ?? texts.lost(targetLabel(target), isAtWork)} {!progress && advice}
       </span>
       {status !== "connecting" && (
         <button

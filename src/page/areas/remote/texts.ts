@@ -65,6 +65,14 @@ const ADVICE: readonly [string, () => string][] = [
       ),
   ],
   [
+    "identity changed",
+    () =>
+      text(
+        "Este host, ou a pasta nele, não é mais o mesmo: pode ter sido reinstalado ou recriado. Se você confia nele, use “Esquecer…” em Ajustes, Hosts remotos, e conecte-se de novo.",
+        "This host, or its folder, is no longer the same: it may have been reinstalled or created anew. If you trust it, choose “Forget…” in Settings, Remote hosts, and connect again.",
+      ),
+  ],
+  [
     "timed out",
     () =>
       text(
