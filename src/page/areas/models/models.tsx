@@ -59,7 +59,7 @@ export default function Models() {
   );
   return (
     <div class="providers">
-      <p class="dim">
+      <p class="dim lead">
         {isSignedIn(settings.current.value) && texts.ofAccount()} {texts.intro()}
       </p>
       {providers.map((provider) =>
