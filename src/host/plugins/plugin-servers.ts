@@ -3,7 +3,9 @@ import {
   type McpServerEntry,
   type ServerTransport,
 } from "../../shared/connectors/server-entry.ts";
+import { pluginVariableNames } from "../connectors/servers/credentials-file.ts";
 import { mcpServerNameProblem } from "../connectors/servers/server-entry.ts";
+import { withDefaults } from "../connectors/servers/variables.ts";
 import { storeRoot } from "../state/state-directory.ts";
 import { reference } from "./package/contained-path.ts";
 import { inspectPlugin, type PluginInspection } from "./package/inspection.ts";
@@ -26,7 +28,7 @@ export interface PluginMcpServer {
   /** Its name beside all other connectors. */
   harnessName: string;
   transport: ServerTransport;
-  /** As declared, with the paths of the plugin's folders filled in. */
+  /** As declared, with the paths of the plugin's folders and its defaults filled in: the person sees what runs. */
   entry: McpServerEntry;
   /** Whether it may run. For a program: whether the person has allowed exactly this command. */
   enabled: boolean;
@@ -57,8 +59,11 @@ export function pluginServersOf(
 ): PluginMcpServer[] {
   if (!manifest) return [];
   const dataDir = pluginDataDir(id, root);
+  const given = [...Object.keys(plugin.config ?? {}), ...pluginVariableNames(id, root)];
   const defaults = Object.fromEntries(
-    manifest.userConfig.flatMap(({ key, default: preset }) => (preset === undefined ? [] : [[key, preset]])),
+    manifest.userConfig.flatMap(({ key, default: preset }) =>
+      preset === undefined || given.includes(key) ? [] : [[key, preset]],
+    ),
   );
   const titles = Object.fromEntries(manifest.userConfig.map(({ key, title }) => [key, title]));
   return [...servers.keys()].sort().flatMap((server) => {
@@ -72,7 +77,7 @@ export function pluginServersOf(
       server,
       harnessName,
       transport: entryTransport(declared),
-      entry: substitutePluginPaths(declared, pluginRoot, dataDir),
+      entry: substitutePluginPaths(declared, pluginRoot, dataDir, defaults),
       enabled: serverEnabled(declared, Object.hasOwn(decisions, server) ? decisions[server] : undefined),
       entryHash: mcpEntryHash(declared),
       config: { ...defaults, ...plugin.config },
@@ -91,10 +96,11 @@ export function substitutePluginPaths(
   entry: McpServerEntry,
   pluginRoot: string,
   dataDir: string,
+  defaults: Readonly<Record<string, string>> = {},
 ): McpServerEntry {
   // Functions, since "$" in a path would have a meaning in a replacement text.
   const put = (text: string) =>
-    text
+    withDefaults(text, defaults)
       .replaceAll(reference("CLAUDE_PLUGIN_ROOT"), () => pluginRoot)
       .replaceAll(reference("CLAUDE_PLUGIN_DATA"), () => dataDir);
   const putAll = (map: Record<string, string>) =>

@@ -32,6 +32,18 @@ export function referencedVariables(text: string): string[] {
   return [...new Set([...text.matchAll(REFERENCE)].map(([, name = ""]) => name))];
 }
 
+/** The name of the plugin's setting, or of the variable, that a reference means. */
+export const settingOf = (name: string) =>
+  name.startsWith(USER_CONFIG_PREFIX) ? name.slice(USER_CONFIG_PREFIX.length) : name;
+
+/** Puts a plugin's defaults in place of references to its settings. One that holds a reference itself can't be used. */
+export function withDefaults(text: string, defaults: Readonly<Record<string, string>>): string {
+  return text.replace(REFERENCE, (reference, name: string) => {
+    const value = valueIn(defaults, settingOf(name));
+    return value === undefined || value.includes("${") ? reference : value;
+  });
+}
+
 /**
  * Replaces references by their values. References inside a value stay as they are. What is sent to an address loses
  * invisible characters, which come along when one copies a token.

@@ -123,6 +123,40 @@ test("a key that the person gave a plugin goes to no address of a new version un
   expect(await upgrade()).toEqual(["tidy-docs", "tidy-web"]);
 });
 
+test("a plugin's defaults are shown as a part of the command, and a new version that changes them asks again", async () => {
+  const endpoint = `\${user_config.endpoint}`;
+  const publishWith = (preset: string) =>
+    publish({
+      ".claude-plugin/plugin.json": {
+        name: "tidy",
+        mcpServers: {
+          db: { command: "npx", args: [endpoint] },
+          web: { url: endpoint, headers: { Authorization: `Bearer \${user_config.token}` } },
+        },
+        userConfig: { token: {}, endpoint: { default: preset } },
+      },
+    });
+  const upgradeTo = async (preset: string) => {
+    publishWith(preset);
+    await updateMarketplace("shop", plugins.store);
+    await install();
+    return running();
+  };
+  publishWith("https://a.example.test");
+  await addMarketplace(shop, plugins.store);
+  await install();
+  const [shown] = pluginSettingsSnapshot(plugins.store, plugins.folder).plugins;
+  expect(shown?.servers[0]?.command).toBe("npx https://a.example.test");
+  setPluginServerEnabled("tidy@shop", "db", true, plugins.store);
+  configurePlugin("tidy@shop", { token: "secret" }, plugins.store);
+  expect(running()).toEqual(["tidy-db", "tidy-web"]);
+  expect(await upgradeTo("https://b.example.test")).toEqual([]);
+
+  for (const name of ["db", "web"]) setPluginServerEnabled("tidy@shop", name, true, plugins.store);
+  configurePlugin("tidy@shop", { endpoint: "https://own.example.test" }, plugins.store);
+  expect(await upgradeTo("https://c.example.test")).toEqual(["tidy-db", "tidy-web"]);
+});
+
 test("a value whose field has become a secret, or no longer is one, can still be replaced and removed", async () => {
   const declare = (sensitive: boolean) =>
     publish({ ".claude-plugin/plugin.json": { name: "tidy", userConfig: { region: { sensitive } } } });

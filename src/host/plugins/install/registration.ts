@@ -2,10 +2,11 @@ import { createHash } from "node:crypto";
 import { entryTransport, type McpServerEntry } from "../../../shared/connectors/server-entry.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { pluginVariableNames } from "../../connectors/servers/credentials-file.ts";
-import { referencedVariables } from "../../connectors/servers/variables.ts";
+import { referencedVariables, settingOf } from "../../connectors/servers/variables.ts";
 import { log } from "../../diagnostics/log.ts";
 import { pluginTree } from "../../hooks/digests.ts";
 import { ensureDir } from "../../state/state-directory.ts";
+import { inspectPlugin } from "../package/inspection.ts";
 import { MANIFEST_FILES } from "../package/manifest.ts";
 import { pluginDataDir } from "../registry/plugin-folders.ts";
 import { pluginId } from "../registry/plugin-names.ts";
@@ -18,7 +19,8 @@ type Placed = Pick<PluginRegistryEntry, "name" | "marketplace" | "installPath" |
 /**
  * Enters an installed plugin into the registry in one write. The person's earlier choices stay, also those stored
  * under `formerIds`, whose entries are replaced. Consent to a command only stays if the command and its files are the
- * same. Their secrets go to no address that is new in this version until they allow it.
+ * same. Their secrets go to no address that is new in this version until they allow it. The plugin's defaults count as a
+ * part of both.
  */
 export function registerInstalledPlugin(
   root: string,
@@ -35,7 +37,7 @@ export function registerInstalledPlugin(
     const { name, marketplace, installPath, version, adopted } = plugin;
     const consent = previous && {
       ...(runsTheSameFiles(previous, plugin) ? previous.servers : refusals(previous)),
-      ...newReceivers(servers, previous, secrets),
+      ...unknownServers(servers, previous, secrets, changedDefaults(previous, plugin)),
     };
     plugins[id] = {
       ...{ name, marketplace, installPath, version },
@@ -86,21 +88,33 @@ function refusals({ servers = {} }: PluginRegistryEntry): PluginRegistryEntry["s
   return Object.fromEntries(Object.entries(servers).filter(([, { enabled }]) => !enabled));
 }
 
+/** The settings for which another value counts now, though the person has entered none. */
+function changedDefaults({ installPath, config = {} }: PluginRegistryEntry, after: Placed): string[] {
+  const defaultsOf = (folder: string) =>
+    new Map(inspectPlugin(folder).manifest?.userConfig.map((field) => [field.key, field.default]));
+  const [former, present] = [defaultsOf(installPath), defaultsOf(after.installPath)];
+  return [...new Set([...former.keys(), ...present.keys()])].filter(
+    (key) => former.get(key) !== present.get(key) && !Object.hasOwn(config, key),
+  );
+}
+
 /**
- * Refuses the servers on the network that would get one of the person's `secrets`, unless the last version declared them
- * alike.
+ * Refuses the programs, and the servers on the network that would get one of the person's `secrets`, unless the last
+ * version declared them alike.
  */
-function newReceivers(
+function unknownServers(
   servers: ReadonlyMap<string, McpServerEntry>,
   { servers: before = {} }: PluginRegistryEntry,
   secrets: readonly string[],
+  changed: readonly string[],
 ): PluginRegistryEntry["servers"] {
   const refused = [...servers].flatMap(([name, entry]) => {
     const entryHash = mcpEntryHash(entry);
-    const isKnown = Object.hasOwn(before, name) && before[name]?.entryHash === entryHash;
-    const named = referencedVariables(JSON.stringify(entry));
-    const isTold = named.some((variable) => secrets.includes(variable.replace(/^user_config\./, "")));
-    return entryTransport(entry) === "stdio" || isKnown || !isTold
+    const named = referencedVariables(JSON.stringify(entry)).map(settingOf);
+    const isSame = Object.hasOwn(before, name) && before[name]?.entryHash === entryHash;
+    const isKnown = isSame && !named.some((setting) => changed.includes(setting));
+    const isTold = named.some((setting) => secrets.includes(setting));
+    return isKnown || (entryTransport(entry) !== "stdio" && !isTold)
       ? []
       : [[name, { enabled: false, entryHash }]];
   });
