@@ -83,7 +83,7 @@ test("its keys reach the page, also those that the workbench takes from a person
   for (const key of ["Escape", "Control+k", "a"]) await page.act("press_key", { key });
   expect(page.seen().title).toBe("-Escape-k-a-");
   const press = { action: "press_key", tabId: page.tabId, key: "Enter" };
-  expect(await browser.nameOf(press)).toBe(new URL(site.origin).host);
+  expect(browser.siteOf(press)).toBe(new URL(site.origin).host);
   await page.close();
 });
 

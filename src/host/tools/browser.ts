@@ -43,8 +43,10 @@ export interface BrowserObservation {
 
 export interface BrowserHost {
   execute(sessionId: string, action: BrowserAction, signal: AbortSignal): Promise<BrowserObservation>;
-  /** The name of the action's target element on the page, as the agent last saw it. For a key it is the page's site. */
+  /** The name of the action's target element on the page, as the agent last saw it. */
   nameOf(action: BrowserAction, signal: AbortSignal): Promise<string | undefined>;
+  /** The site on which the action happens, unless it opens another. */
+  siteOf(action: BrowserAction): string | undefined;
 }
 
 export interface BrowserToolContext {

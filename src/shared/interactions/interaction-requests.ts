@@ -46,8 +46,10 @@ export interface PermissionRequest {
   title: string;
   description: string;
   resources: string[];
-  /** The target element's name on the web page, which comes from the page, or the site that gets a pressed key. */
+  /** The target element's name on the web page, which comes from the page. */
   element?: string;
+  /** The site of that page, which may not be the one in sight. */
+  site?: string;
   /** The folder's settings make git start programs that the command doesn't name, or read another repository. */
   startsPrograms?: true;
   /**

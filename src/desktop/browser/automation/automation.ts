@@ -69,16 +69,18 @@ export class BrowserAutomation implements BrowserHost {
   }
 
   async nameOf(action: BrowserAction, signal: AbortSignal): Promise<string | undefined> {
-    if (action.action === "press_key") {
-      const url = this.#tabs.find(action.tabId)?.view.page.url ?? "";
-      return URL.canParse(url) ? new URL(url).host || undefined : undefined;
-    }
     if (!("target" in action)) return undefined;
     // The person can decide without the element's name too.
     return this.#controllers
       .get(action.tabId)
       ?.nameOf(action.target, signal)
       .catch(() => undefined);
+  }
+
+  siteOf(action: BrowserAction): string | undefined {
+    if (!("tabId" in action) || "url" in action) return undefined;
+    const url = this.#tabs.find(action.tabId ?? "")?.view.page.url ?? "";
+    return URL.canParse(url) ? new URL(url).host || undefined : undefined;
   }
 
   state(): BrowserAutomationState {

@@ -75,6 +75,10 @@ export class DrivenBrowser {
     return this.subsystem.carriesOut?.browser?.nameOf(parseBrowserAction(args, SESSION), signal);
   }
 
+  siteOf(args: Record<string, unknown>): string | undefined {
+    return this.subsystem.carriesOut?.browser?.siteOf(parseBrowserAction(args, SESSION));
+  }
+
   get newestTab(): TabView {
     if (!this.#newest) throw new Error("No tab was opened.");
     return this.#newest;

@@ -26,10 +26,11 @@ export async function authorizeBrowserAction(
   const { permissionMode } = session;
   if (!browserActionNeedsPermission(action, permissionMode)) return;
   const element = await engine.browser?.nameOf(action, signal);
+  const site = engine.browser?.siteOf(action);
   if (!isLive(session, run) || signal.aborted) throw new Error("Browser action was cancelled.");
-  // With the name, since a permission to press Enter on one site must not count on another.
+  // With the site, since a permission to press Enter on one site must not count on another.
   const content = createHash("sha256")
-    .update(JSON.stringify({ ...action, element }, null, 2))
+    .update(JSON.stringify({ ...action, element, site }, null, 2))
     .digest("hex");
   const grantKey = `browser:${content}`;
   if (permissionMode !== "always-ask" && session.grants.has(grantKey)) return;
@@ -44,6 +45,7 @@ export async function authorizeBrowserAction(
     description: mcpArgsDescription(args),
     resources: "tabId" in action && action.tabId ? [action.tabId] : [],
     ...(element && { element }),
+    ...(site && { site }),
     grantKey,
   };
   const { decision, ...offered } = govern(engine, session, {
@@ -56,7 +58,7 @@ export async function authorizeBrowserAction(
     decision === "prompt" && (await askPermission(engine, session, run, { request, ...offered }, signal));
   if (!approved) throw new Error("Browser action permission was rejected or cancelled.");
   // Unlike a click, a key also works on the page that has taken the place of the one on the card.
-  if (action.action === "press_key" && (await engine.browser?.nameOf(action, signal)) !== element) {
+  if (action.action === "press_key" && engine.browser?.siteOf(action) !== site) {
     throw new Error("The tab shows another site now; read the page again.");
   }
 }

@@ -29,6 +29,7 @@ const sessionTools = [
 const browser: BrowserHost = {
   execute: async (sessionId, action) => ({ sessionId, ...("tabId" in action && { tabId: action.tabId }) }),
   nameOf: async () => "Comment",
+  siteOf: () => "shop.example",
 };
 
 const role = { name: "reviewer", description: "", enabled: true, effective: true, source: { scope: "user" } };
@@ -198,7 +199,9 @@ test("the browser asks before it changes a page, once for the same action", asyn
   expect(asked()).toEqual([]);
 
   const first = fill("hello");
-  await expect.poll(asked).toMatchObject([{ tool: "browser_use", resources: ["1"], element: "Comment" }]);
+  await expect
+    .poll(asked)
+    .toMatchObject([{ tool: "browser_use", resources: ["1"], element: "Comment", site: "shop.example" }]);
   await host.engine.replyPermission(id, asked()[0]?.id ?? "", "session");
   expect((await first).isError).toBeUndefined();
   expect((await fill("hello")).isError).toBeUndefined();
@@ -283,12 +286,12 @@ test("connectors answer the model, nothing runs unasked, and an app goes with it
 
 test("a key that was allowed on one site is pressed on no other", async () => {
   let site = "shop.example";
-  host = new TestEngine({ browser: { ...browser, nameOf: async () => site } });
+  host = new TestEngine({ browser: { ...browser, siteOf: () => site } });
   const { id, child } = await host.start();
   const press = () => child.callHost("browser_use", { action: "press_key", tabId: "1", key: "Enter" });
   const asked = () => host.of("permission-asked").map(({ request }) => request);
   const first = press();
-  await expect.poll(asked).toMatchObject([{ element: "shop.example" }]);
+  await expect.poll(asked).toMatchObject([{ site: "shop.example" }]);
   await host.engine.replyPermission(id, asked()[0]?.id ?? "", "session");
   expect((await first).isError).toBeUndefined();
   expect((await press()).isError).toBeUndefined();

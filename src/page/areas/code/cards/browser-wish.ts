@@ -16,10 +16,7 @@ interface BrowserWish {
 export function browserWish({ description, element: what }: PermissionRequest): BrowserWish | undefined {
   const { action, key, url, checked, text: written, values } = asRecord(parseJson(description)) ?? {};
   const given = action === "fill" ? str(written) : [values ?? []].flat().map(str).join("\n");
-  if (action === "press_key") {
-    const place = what === undefined ? text("na página", "in the page") : text(`em ${what}`, `in ${what}`);
-    return { does: `${text("Apertar", "Press")} ${place}`, what: str(key) };
-  }
+  if (action === "press_key") return { does: text("Apertar", "Press"), what: str(key) };
   if (action === "open_tab" || action === "navigate") return { does: text("Abrir", "Open"), what: str(url) };
   if (what === undefined) {
     const does = BROWSER_VERBS.get(action)?.to();

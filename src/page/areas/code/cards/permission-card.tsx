@@ -125,7 +125,7 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
                   <q>{revealed(inPage.what)}</q>
                 </>
               )}
-              ?
+              {request.site && ` ${texts.onSite(request.site)}`}?
             </>
           ) : request.lifetime === "view" || isAskedByHost(request) ? (
             asks + revealed(request.title)

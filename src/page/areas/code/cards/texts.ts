@@ -33,6 +33,7 @@ export const texts = {
     ),
   ruleSaved: () => text("A regra foi salva em permissions.json.", "The rule was saved in permissions.json."),
   details: () => text("Detalhes", "Details"),
+  onSite: (site: string) => text(`no site ${site}`, `on ${site}`),
   startsPrograms: () =>
     text(
       "Cuidado: nesta pasta, o git pode iniciar programas que ela indica ou ler outro repositório.",
