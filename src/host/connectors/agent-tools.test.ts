@@ -7,6 +7,7 @@ import { join } from "node:path";
 import { text } from "node:stream/consumers";
 import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
+import { startConnectorServer } from "../../../stand-ins/connectors/connector-server.ts";
 import { placeTaskProgram } from "../../../stand-ins/connectors/task-program.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import type { ChildMcpConfig } from "../harness/child/preparation/prepare-spawn.ts";
@@ -172,6 +173,18 @@ test("a server that hangs, dies or talks nonsense costs its own tools alone", as
   // The next turn tries again.
   await tools.ready();
   await vi.waitFor(() => expect(tools.tools.map(({ label }) => label)).toContain("once: tasks_add"), 5000);
+});
+
+test("a connector that was away has its tools in the first turn after it is back", async () => {
+  const { openUrl, close } = await startConnectorServer();
+  close();
+  await host.save({ name: "web", transport: "http", url: openUrl });
+  const tools = await child();
+  expect(tools.failure).toMatch(/^web: /);
+  const back = await startConnectorServer(Number(new URL(openUrl).port));
+  await tools.ready();
+  back.close();
+  expect(tools.tools).toHaveLength(3);
 });
 
 test("a connector that started slowly once is waited for again", async () => {

@@ -1,3 +1,4 @@
+import { setTimeout as pause } from "node:timers/promises";
 import { ompMcpToolName } from "../../../shared/permissions/mcp-tool-names.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asArray, asRecord, type JsonRecord } from "../../../shared/text/json-values.ts";
@@ -12,6 +13,8 @@ import { MAX_BYTES } from "./limits.ts";
 import { PolicyEndpoint } from "./policy-endpoint.ts";
 import type { ListedTool, ServerConnection } from "./server-connection.ts";
 
+/** How long a later turn waits for servers that it tries again: one that is well again answers at once. */
+const AGAIN_MS = 500;
 /** For all definitions together, as the child gets them. */
 const MAX_SCHEMA_BYTES = 524_288;
 
@@ -74,10 +77,11 @@ export class ChildTools implements ChildConnectors {
   }
 
   /** The first turn waits for its servers. Servers that were not ready in time get until the next turn. */
-  ready(): Promise<void> {
+  async ready(): Promise<void> {
     const started = this.#start();
     this.#ready ??= started;
-    return this.#ready;
+    await this.#ready;
+    await Promise.race([started, pause(AGAIN_MS, undefined, { ref: false })]);
   }
 
   /** Ties a connection to the child, and closes it when the child has ended already. */
