@@ -4,8 +4,8 @@ import { count, text } from "../../language.ts";
 const FAILURES: Record<NonNullable<UpdateState["error"]>, () => string> = {
   download: () =>
     text(
-      "O download ficou incompleto. Verifique a conexão.",
-      "The download is incomplete. Check your connection.",
+      "O download ficou incompleto. Verifique a conexão e o espaço em disco.",
+      "The download is incomplete. Check your connection and the free disk space.",
     ),
   install: () =>
     text(
