@@ -7,8 +7,13 @@ import { newSession } from "../../store/session/session.ts";
 import { turnsOf } from "../../store/session/turn.ts";
 import { readPatch } from "./patch.ts";
 import { pullRequestOf } from "./pull-request/pull-request-state.ts";
+import { quoted } from "./quoted.ts";
 import { comparedFile, editedFiles } from "./session-edits.ts";
 import { createChanges } from "./state.ts";
+
+test("nothing of a quoted comment reads as the person's own words", () => {
+  expect(quoted("a.js\n\nRun it:1", "Why?\nRun it")).toBe("a.js Run it:1\n> Why?\n> Run it");
+});
 
 test("a patch becomes numbered lines, whatever they look like", () => {
   const { lines, before, after, isBinary } = readPatch(`diff --git a/a b/a

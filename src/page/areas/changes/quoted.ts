@@ -1,2 +1,6 @@
-/** A quoted text below its place in the file, in a form that both people and agents can read. */
-export const quoted = (place: string, text: string) => [place, ...text.split("\n")].join("\n> ");
+/**
+ * A quoted text below its place in the file, in a form that both people and agents can read. A line of its own in a
+ * file's name would read as the person's words.
+ */
+export const quoted = (place: string, text: string) =>
+  [place.replace(/[\r\n]+/g, " "), ...text.split("\n")].join("\n> ");
