@@ -4,7 +4,7 @@ import type {
   PullRequestSummary,
   ReviewComment,
 } from "../../../shared/git/pull-request.ts";
-import { cutText } from "../../../shared/text/cut-text.ts";
+import { cutText, oneLine } from "../../../shared/text/cut-text.ts";
 import {
   asArray,
   asRecord,
@@ -113,7 +113,7 @@ function countChecks(checks: readonly JsonRecord[]): CheckSummary | undefined {
     counts[counter] += 1;
     if (counter !== "failed" || failures.length === FAILED_CHECK_LIMIT) continue;
     const runId = readRunId(asString(link) ?? "");
-    failures.push({ name: asString(name) ?? "", ...(runId && { runId }) });
+    failures.push({ name: oneLine(asString(name) ?? ""), ...(runId && { runId }) });
   }
   return { ...counts, total: checks.length, failures };
 }

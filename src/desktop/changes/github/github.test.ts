@@ -151,10 +151,12 @@ test("an older client tells the checks with the pull request", async () => {
 });
 
 test("what the client prints is read within limits", () => {
-  const failing = Array.from({ length: 11 }, (_, index) => ({ name: `c${index}`, state: "FAILURE" }));
+  const failing = Array.from({ length: 11 }, (_, index) => ({ name: `c\n${index}`, state: "FAILURE" }));
   const checks = readChecks(JSON.stringify([...failing, { bucket: "" }, { bucket: "SUCCESS" }]));
   expect(checks).toMatchObject({ failed: 11, passed: 1, total: 13 });
   expect(checks?.failures).toHaveLength(10);
+  // The names stand in a request to the agent.
+  expect(checks?.failures[0]).toEqual({ name: "c 0" });
   expect(readChecks("[]")).toBeUndefined();
   const comments = Array.from({ length: 45 }, (_, index) => ({ id: 45 - index, body: "x" }));
   const read = readReviewComments(JSON.stringify([{ id: 99, body: "x", in_reply_to_id: 1 }, ...comments]));
