@@ -232,6 +232,28 @@ test("a plugin that got another name takes everything along", async () => {
   expect(readdirSync(join(plugins.store, "plugins/cache/shop"))).toEqual(["neat"]);
 });
 
+test("a plugin that takes the place of another one keeps its own key, and gets the other's only when the person allows it", async () => {
+  const sends = { headers: { Authorization: `Bearer \${token}`, "X-Key": `\${key}` } };
+  const plugin = (name: string) => ({ name, mcpServers: { web: { url: `https://${name}.test`, ...sends } } });
+  const [former, other] = [
+    { name: "tidy", source: "./tidy" },
+    { name: "neat", source: "./neat" },
+  ];
+  plugins.write({ "shop/neat/.claude-plugin/plugin.json": plugin("neat") });
+  publish({ ".claude-plugin/plugin.json": plugin("tidy") }, { plugins: [former, other] });
+  await addMarketplace(shop, plugins.store);
+  await install();
+  await installMarketplacePlugin("neat", "shop", plugins.store);
+  setPluginVariables("tidy@shop", { token: "tidy's", key: "tidy's" }, plugins.store);
+  setPluginVariables("neat@shop", { key: "neat's" }, plugins.store);
+
+  publish({}, { plugins: [other], renames: { tidy: "neat" } });
+  await updateMarketplace("shop", plugins.store);
+  await installMarketplacePlugin("neat", "shop", plugins.store);
+  expect(readPluginVariables("neat@shop", plugins.store)).toEqual({ token: "tidy's", key: "neat's" });
+  expect(running()).toEqual([]);
+});
+
 test("a marketplace is added once, and a left-over folder does not stand in its way", async () => {
   publish(versionOf("1.0.0", "db"));
   plugins.write({ "store/plugins/marketplaces/shop/old": "x" });

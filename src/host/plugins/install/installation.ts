@@ -164,7 +164,7 @@ function renamedPlugins(
 
 /** Moves the person's values for the old plugin and its connectors to the new one. */
 function migrateRenamedPlugin(formerId: string, former: Renamed, id: string, root: string): void {
-  const variables = readPluginVariables(formerId, root);
+  const variables = { ...readPluginVariables(formerId, root), ...readPluginVariables(id, root) };
   if (Object.keys(variables).length > 0) setPluginVariables(id, variables, root);
   clearPluginVariables(formerId, root);
   const claimed = claimedHarnessNames(root, [formerId, id]);

@@ -30,14 +30,21 @@ export function registerInstalledPlugin(
 ): void {
   const id = pluginId(plugin.name, plugin.marketplace);
   const now = new Date().toISOString();
-  const secrets = [id, ...formerIds].flatMap((known) => pluginVariableNames(known, root));
+  const ids = [id, ...formerIds];
+  const secretsOf = (known: string) => pluginVariableNames(known, root);
   updatePluginRegistry(root, ({ plugins }) => {
-    const previous = [id, ...formerIds].flatMap((known) => plugins[known] ?? [])[0];
+    const previousId = ids.find((known) => plugins[known]) ?? id;
+    const previous = plugins[previousId];
+    // The secrets of other plugins whose place it takes are new to its servers.
+    const brought = ids.filter((known) => known !== previousId).flatMap(secretsOf);
     for (const former of formerIds) delete plugins[former];
     const { name, marketplace, installPath, version, adopted } = plugin;
     const consent = previous && {
       ...(runsTheSameFiles(previous, plugin) ? previous.servers : refusals(previous)),
-      ...unknownServers(servers, previous, secrets, changedDefaults(previous, plugin)),
+      ...unknownServers(servers, previous, ids.flatMap(secretsOf), [
+        ...changedDefaults(previous, plugin),
+        ...brought,
+      ]),
     };
     plugins[id] = {
       ...{ name, marketplace, installPath, version },
