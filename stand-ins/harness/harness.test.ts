@@ -418,6 +418,12 @@ test("a server in the background lives on when it writes", async () => {
   await vi.waitFor(() => expect(existsSync(join(harness.folder, "alive"))).toBe(true), 3000);
 });
 
+test("a command that looks for a program doesn't find itself", async () => {
+  const { harness } = await practising();
+  await prompt(harness, "run `pgrep -f no-such-server; touch looked$?`");
+  expect(existsSync(join(harness.folder, "looked1"))).toBe(true);
+});
+
 test("a busy server is waited for, and one that hangs up is asked again", async () => {
   const { gateway, harness } = await practising();
   const body = { error: { message: "Too many requests." } };

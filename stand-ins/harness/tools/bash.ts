@@ -66,19 +66,31 @@ const NO_EDITOR = {
 
 /** Waits for a line before it becomes the command. If this process is killed first, the command never starts. */
 const WAITING = 'read -r go && exec bash -c "$0" </dev/null';
+/**
+ * The same for a command that looks for programs by their command lines. The one of its own shell must not contain it:
+ * "pkill -f server.js; npm start" would end itself, and "while pgrep -f build.sh; do sleep 1; done" would never end.
+ */
+const SEEKING = `read -r go && exec bash -c 'eval "unset SEEKING; $SEEKING"' </dev/null`;
 
 export async function runCommand(args: JsonRecord, surroundings: CallSurroundings): Promise<ToolResult> {
   const { cwd, signal, report, guard } = surroundings;
   const seconds = Number(args.timeout ?? DEFAULT_TIMEOUT_SECONDS);
   const command = String(args.command);
-  const [program, words] = onWindows ? [command, []] : ["sh", ["-c", WAITING, command]];
+  const seeks = !onWindows && /\bp(?:kill|grep)\b/.test(command);
+  const shellWords = seeks ? ["-c", SEEKING] : ["-c", WAITING, command];
+  const [program, words] = onWindows ? [command, []] : ["sh", shellWords];
   const folder = fileAt(String(args.cwd ?? "."), cwd);
   // Without a folder the system would say that there is no shell.
   statSync(`${folder}${sep}.`);
   const { child, outputs, closed } = startWithPipes(await openOutputPipes(1), program, words, {
     shell: onWindows,
     cwd: folder,
-    env: { ...publicEnvironment(), ...NO_EDITOR, ...(asRecord(args.env) as NodeJS.ProcessEnv | null) },
+    env: {
+      ...publicEnvironment(),
+      ...NO_EDITOR,
+      ...(asRecord(args.env) as NodeJS.ProcessEnv | null),
+      ...(seeks && { SEEKING: command }),
+    },
     stdin: onWindows ? "ignore" : "pipe",
     // A separate process group, so that the command can be ended with everything that it has started.
     detached: !onWindows,
