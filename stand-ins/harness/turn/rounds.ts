@@ -187,7 +187,7 @@ function instructions({ start }: Session): string {
     ? " Make the change that was asked for, in the manner of the code around it, and check it where a command can."
     : "";
   const commands = mayRun
-    ? "Each command runs in a new shell without a terminal: `cd` and variables don't last, and what should go on running belongs into the background. Commit, push and delete only what you were asked to."
+    ? "Each command runs in a new shell without a terminal: `cd` and variables don't last, and what should go on running belongs into the background, with its output in a file. Commit, push and delete only what you were asked to."
     : "You can't run commands here, also if you read below that you may.";
   const own = [
     `You are a coding agent. You work in the folder ${start.cwd} (${process.platform}) with the tools you are given; paths are relative to it. Today is ${today()}.`,
