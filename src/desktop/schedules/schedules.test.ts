@@ -143,3 +143,14 @@ test("what would go on in a deleted conversation is paused", async () => {
   await rooms.keeper?.forget("s");
   expect(await ask("list")).toMatchObject({ tasks: [{ enabled: false, remainingRuns: 3 }] });
 });
+
+test("what the agent planned in a removed request is paused, and what was planned before stays", async () => {
+  const mine = { ...context, cwd: shop };
+  await tools().create({ prompt: "meant", delayMinutes: 5 }, mine, signal);
+  await new Promise((done) => setTimeout(done, 2));
+  const removedFrom = Date.now();
+  await tools().create({ prompt: "by mistake", delayMinutes: 5 }, mine, signal);
+  await rooms.keeper?.withdraw?.("s", removedFrom);
+  const { tasks } = (await tools().list(mine, signal)) as { tasks: ScheduledTask[] };
+  expect(tasks.filter(({ enabled }) => enabled).map(({ prompt }) => prompt)).toEqual(["meant"]);
+});

@@ -44,6 +44,7 @@ export function schedules({
     tools: scheduleTools(createScheduleToolHost({ scheduler, store })),
     keeper: {
       forget: (sessionId) => store.pauseTasksOf(sessionId) && scheduler.reschedule(),
+      withdraw: (sessionId, since) => store.pauseTasksOf(sessionId, since) && scheduler.reschedule(),
       move: (from, to) => store.moveSession(from, to) && scheduler.reschedule(),
     },
     /** Stopping or deleting a conversation also stops the scheduled run in it. */

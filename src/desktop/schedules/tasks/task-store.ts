@@ -231,9 +231,15 @@ export function createScheduledTaskStore({
       });
     },
 
-    /** Pauses the tasks that belong to a deleted conversation. Answers whether there were any. */
-    pauseTasksOf(sessionId: string, now = clock()): boolean {
-      const isOver = (task: ScheduledTask) => task.enabled && task.targetSessionId === sessionId;
+    /**
+     * Pauses the tasks that belong to a deleted conversation; with `since`, only those that its agent has planned from
+     * then on. Answers whether there were any.
+     */
+    pauseTasksOf(sessionId: string, since?: number, now = clock()): boolean {
+      const isMeant = ({ ownerSessionId, createdAt }: ScheduledTask) =>
+        since === undefined || (ownerSessionId === sessionId && createdAt >= since);
+      const isOver = (task: ScheduledTask) =>
+        task.enabled && task.targetSessionId === sessionId && isMeant(task);
       if (!read().content.tasks.some(isOver)) return false;
       return change<boolean>((draft) => {
         for (const task of [...draft.tasks.values()].filter(isOver)) {

@@ -64,7 +64,11 @@ export async function adoptBranch(
     listBranch(engine, sourceId, source, identity, branched, replaced);
     moveSession(engine, session, identity.id, keepSource);
     const { mode, startedAt } = records.get(turn) ?? {};
-    if (!keepSource) moveSubagents(engine, sourceId, identity.id, startedAt ?? Number.POSITIVE_INFINITY);
+    if (!keepSource) {
+      const end = startedAt ?? Number.POSITIVE_INFINITY;
+      moveSubagents(engine, sourceId, identity.id, end);
+      void tellKeepers(engine.keepers ?? [], (keeper) => keeper.withdraw?.(sourceId, end));
+    }
     // Each session has its own refs, so the snapshots stay as long as either of them does.
     if (keepSource) await engine.copyCheckpoints(source.cwd, sourceId, identity.id);
     else {

@@ -77,6 +77,16 @@ test("a host that ends while it goes back loses neither the name nor the marks",
   ]);
 });
 
+test("who keeps something of a session hears from when on its requests are gone, but not at a fork", async () => {
+  const withdraw = vi.fn();
+  host = new TestEngine({ keepers: [{ forget() {}, withdraw }] });
+  const { id } = await host.idle(["one", "two", "three"]);
+  const begun = host.services.turns.read(id).get(1)?.startedAt;
+  await host.engine.branch(id, 1, true);
+  await host.engine.rewindTurn(id, 1, false);
+  expect(withdraw.mock.calls).toEqual([[id, begun]]);
+});
+
 test("a rewound session keeps its snapshots, and leaves none in the repository when it is closed", async () => {
   host = new TestEngine({}, { captureCheckpoint, dropCheckpoints, moveCheckpoints });
   git(host.cwd, "init", "--quiet");

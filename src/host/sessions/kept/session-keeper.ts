@@ -6,6 +6,8 @@ import { log } from "../../diagnostics/log.ts";
  */
 export interface SessionKeeper {
   forget(sessionId: string): unknown;
+  /** The requests since this time have been removed from the conversation. Called before `move`. */
+  withdraw?(sessionId: string, since: number): unknown;
   /** Called before `move`. What is stored for `to` when this returns survives even if the host ends before `move`. */
   prepare?(from: string, to: string, turns: number): unknown;
   /** The conversation goes on under another id with its first `turns` turns. Without a number, with all. */
