@@ -1,5 +1,6 @@
 import { expect, test } from "vitest";
 import { type Item, newNote, newText, newTool, newTurn } from "../../../store/session/turn.ts";
+import { isForReading } from "./steps/step-text.ts";
 import { blocksOf, mayHaveChangedFiles, workDone } from "./work.ts";
 
 const tool = (name: string, isError = false, path = name) => {
@@ -67,4 +68,10 @@ test.each([
   ["bash", true, true],
 ])("whether %s may have changed files when its failure is %s: %s", (name, isError, may) => {
   expect(mayHaveChangedFiles(tool(name, isError))).toBe(may);
+});
+
+test("who wants the steps expanded sees commands and answers, not the data of the workbench's own tools", () => {
+  const asks = newTool({ callId: "q", name: "ask", args: { question: "Which one?" } });
+  const steps = [tool("bash"), tool("whiteboard_apply"), tool("schedule_create"), asks];
+  expect(steps.map(isForReading)).toEqual([true, false, false, true]);
 });

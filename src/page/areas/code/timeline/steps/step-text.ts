@@ -60,6 +60,13 @@ export const argumentsText = ({ name, args }: ToolItem): string =>
     ? truncate(JSON.stringify(args, null, 2), MOST_ARGUMENTS)
     : "";
 
+/**
+ * Whether the step opens for who wants all of them expanded. What the workbench's own tools tell the agent is data, but
+ * for questions and their answers.
+ */
+export const isForReading = (item: ToolItem): boolean =>
+  !OWN_TOOLS.has(item.name.toLowerCase()) || questionsOf(item).length > 0;
+
 /** For questions: the first one, with its answer. */
 function ownObject(item: ToolItem, keys: readonly string[]): string {
   const [first] = keys.includes("question") ? questionsOf(item) : [];

@@ -36,7 +36,7 @@ import { drivesWorkflow } from "../delegation/workflow-view.ts";
 import { texts } from "../texts.ts";
 import { opensApp } from "../work.ts";
 import { AnsweredQuestions, questionsOf } from "./answered-questions.tsx";
-import { argumentsText, outcomeText, pathIn, stepText } from "./step-text.ts";
+import { argumentsText, isForReading, outcomeText, pathIn, stepText } from "./step-text.ts";
 import type { StepState } from "./verbs.ts";
 
 interface StepRowProps {
@@ -132,7 +132,7 @@ export function ToolStep({ session, turn, item, isNewestEdit }: ToolStepProps) {
   const isOpen =
     hasInside &&
     (item.open.value ??
-      (settings.current.value.toolsExpandedByDefault ||
+      ((settings.current.value.toolsExpandedByDefault && isForReading(item)) ||
         opensApp(item) ||
         // Open when a server's address was found, since that is what the person needs.
         ((isNewestEdit || item.previews.value.length > 0) && turn.running.value)));
