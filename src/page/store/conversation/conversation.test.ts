@@ -451,6 +451,8 @@ test("a text written for other modes than those of the running turn waits for it
   session.mode.value = "plan";
   await conversation.sendText(session, "Second");
   expect(session.followUps.value).toMatchObject([{ text: "Second" }]);
+  // Chosen for what the person writes next.
+  session.mode.value = "build";
   await send("s1", ...done);
   await vi.waitFor(() =>
     expect(requests("agent/start").at(-1)).toMatchObject({ prompt: "Second", mode: "plan" }),

@@ -5,6 +5,7 @@ import { requestOf } from "../writing/references.ts";
 import { hasContent, type Writing } from "../writing/writing.ts";
 import {
   createStarting,
+  modesFor,
   modesOf,
   type SendingOptions,
   type Starting,
@@ -24,8 +25,10 @@ export function createSending(options: SendingOptions): Sending {
   const { host, sessions, settings } = options;
   const { start, stop } = createStarting(options);
 
-  const send = async (session: Session, writing: Writing, startOptions: StartOptions = {}) => {
-    if (!hasContent(writing)) return;
+  const send = async (session: Session, written: Writing, startOptions: StartOptions = {}) => {
+    if (!hasContent(written)) return;
+    const isPlanned = modesOf(session, settings).mode === "plan";
+    const writing: Writing = isPlanned ? { ...written, asksPlan: true } : written;
     // The number of the next request is only known from the history, which a remote host may send late or never.
     const isUnread = session.id.peek() !== null && session.history.peek() !== "read";
     // The host takes no request while it has the conversation summarised.
@@ -122,7 +125,7 @@ function drop(session: Session, followUp: Writing): void {
 async function steer({ host, settings, now }: SendingOptions, session: Session, writing: Writing) {
   const request = requestOf(writing);
   // The running turn keeps its modes, so the host refuses a message for others.
-  const modes = modesOf(session, settings);
+  const modes = modesFor(writing, session, settings);
   const { accepted } = await host.request("agent/steer", {
     sessionId: session.id.peek() ?? "",
     ...(await promptOf(host, session.folder.peek(), request)),

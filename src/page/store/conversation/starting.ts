@@ -69,7 +69,7 @@ export function createStarting(options: SendingOptions): Starting {
 
   const start: Starting["start"] = async (session, writing, startOptions = {}) => {
     const isNew = session.id.peek() === null;
-    const modes = modesOf(session, settings);
+    const modes = modesFor(writing, session, settings);
     const turnIndex = nextTurnIndex(session);
     const request = requestOf(writing);
     const plan = session.plan.peek();
@@ -153,6 +153,12 @@ export const modesOf = (session: Session, settings: Settings) => ({
   // The agent in the cloud can't only plan. The mode may have been chosen before the place.
   mode: session.folder.peek() === CLOUD_FOLDER ? ("build" as const) : session.mode.peek(),
   permissionMode: session.permissionMode.peek() ?? settings.current.peek().permissionMode,
+});
+
+/** The modes for a message that may have waited, while the person chose others for the next one. */
+export const modesFor = ({ asksPlan }: Writing, session: Session, settings: Settings) => ({
+  ...modesOf(session, settings),
+  ...(asksPlan && { mode: "plan" as const }),
 });
 
 /** Stores the modes at the host, since it may start the next turn itself, for instance for a subagent's result. */

@@ -298,6 +298,7 @@ function readWriting(value: unknown): Writing {
   return {
     ...{ text: str(record?.text), references, attachments },
     ...(intent && { intent }),
+    ...(record?.asksPlan === true && { asksPlan: true as const }),
     ...(sentAt && { sentAt }),
   };
 }

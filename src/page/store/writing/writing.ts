@@ -14,6 +14,8 @@ export interface Writing {
   attachments: readonly AttachmentReference[];
   /** Why the page has written this text. Removed when the person takes it back into the console. */
   intent?: AgentIntent;
+  /** It was sent in plan mode, and stays a request for a plan while it waits. */
+  asksPlan?: true;
   /** When the page sent it into a running turn, as long as the host has not answered. */
   sentAt?: number;
 }

@@ -5,6 +5,7 @@ import { useWorkbench } from "../../../store/workbench.ts";
 import type { Writing } from "../../../store/writing/writing.ts";
 import { IconButton } from "../../../ui/icon-button.tsx";
 import { focusConsole } from "../../../ui/keyboard/regions.ts";
+import { texts as codeTexts } from "../texts.ts";
 import { texts } from "./texts.ts";
 
 /** A working agent mostly takes a message before anyone could read this. */
@@ -26,6 +27,7 @@ export function FollowUps({ session }: { session: Session }) {
         <li key={followUp}>
           <span class="faint">{texts.later()}</span>
           <span class="grow cut">{requestName(followUp)}</span>
+          {followUp.asksPlan && <span class="faint">{codeTexts.modes.plan()}</span>}
           {!isRunning && (
             <button type="button" class="button" onClick={() => conversation.sendNow(session, followUp)}>
               {texts.sendLater()}
