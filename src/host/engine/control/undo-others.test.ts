@@ -257,11 +257,12 @@ test("what the agent has staged is not committed after an undo, and what the per
   git("add", ".");
   git("-c", "user.name=a", "-c", "user.email=a@example.com", "commit", "-qm", "all");
   for (const name of ["mine.txt", "partly.txt", "new.txt"]) host.write(name, "mine\n");
+  host.write("empty.txt", "");
   git("add", ".");
   for (const name of ["partly.txt", "edited.txt"]) host.write(name, "mine\nnot staged\n");
   const before = git("status", "--porcelain");
   const id = await runs(
-    "git rm -q gone.txt; git mv moved.txt to.txt; git restore partly.txt; echo 1 | tee edited.txt mine.txt partly.txt > made.txt; git add .; echo 2 | tee -a to.txt edited.txt; git mv anew.txt old.txt; echo 3 > anew.txt; git rm -q --cached kept.txt; echo kept.txt > .gitignore",
+    "git rm -q gone.txt; git mv moved.txt to.txt; git restore partly.txt; echo 1 | tee edited.txt mine.txt partly.txt empty.txt > made.txt; git add .; echo 2 | tee -a to.txt edited.txt; git mv anew.txt old.txt; echo 3 > anew.txt; git rm -q --cached kept.txt; echo kept.txt > .gitignore",
   );
   expect(await host.agent.restoreTurn(id, 0)).toMatchObject({ failed: [] });
   expect(git("status", "--porcelain")).toBe(before);
@@ -271,6 +272,12 @@ test("what the agent has staged is not committed after an undo, and what the per
   await runs("echo 1 | tee soon.txt later.txt; git add soon.txt", id, 1);
   await host.agent.restoreTurn(id, 1);
   expect(git("status", "--porcelain", "soon.txt", "later.txt")).toBe(" A later.txt\n?? soon.txt\n");
+});
+
+test("before the first commit, too, nothing that was undone stays staged", async () => {
+  const id = await runs("echo 1 > made.txt; git add .");
+  expect(await host.agent.restoreTurn(id, 0)).toMatchObject({ deleted: ["made.txt"] });
+  expect(String(git("status", "--porcelain"))).toBe("");
 });
 
 test("a merge that the person has begun goes on after an undo", async () => {

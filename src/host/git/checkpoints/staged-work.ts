@@ -7,8 +7,14 @@ import type { CapturedCheckpoint } from "./checkpoint-capture.ts";
 import { names } from "./git-paths.ts";
 import { notedFiles } from "./snapshot-notes.ts";
 
-/** Compares git's index with the last commit. */
-export const STAGED = ["diff-index", "--cached", "--no-abbrev", "--no-renames", "-z", "HEAD"];
+/**
+ * Compares git's index with the last commit, or with nothing before the first one. After `git add -N` git knows of a file,
+ * but has nothing of it to commit.
+ */
+export const STAGED = [
+  ...["diff", "--cached", "--raw", "--no-abbrev", "--no-renames", "-z"],
+  "--ita-invisible-in-index",
+];
 
 /**
  * The staged files that git names, as lines for `update-index`: `committed` gives a file back what the last commit has,
@@ -55,8 +61,7 @@ export async function unstageUndone(
   const told = sizes.stdout.split("\n");
   const entries = changes.flatMap(({ path, committed }, place) => {
     const noted = former.get(path);
-    // After `git add -N` the index has an empty file, which nobody wants to commit.
-    if (noted === undefined || told[place] === "0") return committed;
+    if (noted === undefined) return committed;
     // Git may have cleaned up what was staged. Then the index stays as it is.
     return DELETED.test(noted) || /^\d+$/.test(told[place] ?? "") ? noted : [];
   });

@@ -330,7 +330,9 @@ async function beginAnew(
   if (formerlyLarge.length > 0 && !(await takeOut(repository, git, formerlyLarge))) return null;
   if (!(await takeOutFiltered(repository, git, filtersOff))) return null;
   const { large, ownersOnly, folders, hasRules } = await prepareIndex(repository, git);
-  const staged = compared?.ok ? stagedFiles(compared.stdout).map(({ noted }) => noted) : undefined;
+  const noted = compared?.ok ? stagedFiles(compared.stdout).map((file) => file.noted) : undefined;
+  // There is no index until something is staged.
+  const staged = existsSync(join(gitDir, "index")) ? noted : [];
   const settings = new Map(configured.stdout.split("\0").map((line) => line.split("\n") as [string, string]));
   const leftOut = new Set(large);
   let added = await addAll(git, leftOut);
