@@ -13,6 +13,7 @@ import {
   repositoryFolders,
   repositoryOfSession,
 } from "../../git/repository.ts";
+import { commitsEnded } from "../../git/selective-commit/leftovers.ts";
 import { checkAccess } from "../memory/project-memory-guard.ts";
 import { harnessTurn, stretches, type TurnRecord, type TurnRecords } from "../records/turn-records.ts";
 import type { Engine } from "../state/engine.ts";
@@ -106,8 +107,9 @@ export async function findCheckpoint(
   if (!nearest) return "no-repo";
   const repository = commit && (await repositoryWith(commit, nearest));
   if (!repository) return "no-checkpoint";
-  const { root } = repository;
+  const { root, gitDir } = repository;
 
+  await commitsEnded(gitDir);
   const began = Date.now();
   // On a full disk, the clock can't be read.
   const { ahead } = await driveClock(root).catch(() => ({ ahead: 0 }));

@@ -3,6 +3,7 @@ import { closeSync, existsSync, mkdirSync, openSync, rmSync, truncateSync, write
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { operationFolder } from "../../git/selective-commit/leftovers.ts";
 import { RealHost } from "../real-host.fixture.ts";
 
 let host: RealHost;
@@ -278,6 +279,19 @@ test("before the first commit, too, nothing that was undone stays staged", async
   const id = await runs("echo 1 > made.txt; git add .");
   expect(await host.agent.restoreTurn(id, 0)).toMatchObject({ deleted: ["made.txt"] });
   expect(String(git("status", "--porcelain"))).toBe("");
+});
+
+test("an undo also takes back what the hooks of a commit under way have set aside", async () => {
+  host.write("a.txt", "old\n");
+  const id = await runs("echo 1 > a.txt");
+  await host.agent.planTurnRestore(id, 0);
+  const commit = await operationFolder(join(host.cwd, ".git"), "selection");
+  host.write("a.txt", "old\n");
+  const undone = host.agent.restoreTurn(id, 0);
+  await wait(1000);
+  host.write("a.txt", "1\n");
+  rmSync(commit, { recursive: true });
+  expect(await undone).toMatchObject({ restored: ["a.txt"], failed: [] });
 });
 
 test("a merge that the person has begun goes on after an undo", async () => {

@@ -53,7 +53,7 @@ export async function captureCheckpoint(
   const repository = await repositoryOfSession(cwd);
   if (!repository) return null;
   const { root, gitDir, commonGitDir } = repository;
-  if (purpose === "before work") await commitsEnded(gitDir, CAPTURE_TIMEOUT_MS);
+  await commitsEnded(gitDir);
   const committed = await commitWorkingTree(repository, `vorq checkpoint ${sessionId} ${label}`, purpose);
   if (!committed) return null;
   const { commit, changed } = committed;

@@ -13,6 +13,9 @@ const FOLDER = /^commit-(preview|selection)-(\d+)-/;
 const LONGEST_MS = 60 * 60 * 1000;
 const SIGN_OF_LIFE_MS = 10 * 60 * 1000;
 
+/** Some hooks take minutes, and most set nothing aside. */
+const LONGEST_WAIT_MS = 30_000;
+
 const BRANCH_LOCK_MS = 500;
 const MAX_NOTE_BYTES = 4096;
 
@@ -64,8 +67,8 @@ function commitUnderWay(gitDir: string, isMeant: (owner: number) => boolean): st
 }
 
 /** Waits until no commit is under way: hooks may have set aside the changes that it leaves out. */
-export async function commitsEnded(gitDir: string, limitMs: number): Promise<void> {
-  const until = Date.now() + limitMs;
+export async function commitsEnded(gitDir: string): Promise<void> {
+  const until = Date.now() + LONGEST_WAIT_MS;
   while (isDirectory(gitDir) && commitUnderWay(gitDir, () => true) && Date.now() < until) await delay(100);
 }
 

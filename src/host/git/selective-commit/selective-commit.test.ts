@@ -421,15 +421,19 @@ test("a commit waits for its hooks; one that is stopped brings back what they ha
   expect(await again).toMatchObject({ committed: false });
 });
 
-test("the files that a request begins with have what a commit's hooks had set aside", async () => {
+test("the files that a request begins and ends with have what a commit's hooks had set aside", async () => {
   const root = temporaryRepository({ chosen: "old", other: "old" });
   const setAside = "cp other ../mine; git checkout -- other; echo > ../aside";
   hook(root, "pre-commit", `${setAside}; sleep 1; cp ../mine other`);
   writeFiles(root, { chosen: "new", other: "my words" });
   const committed = commit(root, onDisk("chosen"));
   await expect.poll(() => existsSync(join(root, "../aside")), { timeout: 15_000 }).toBe(true);
-  const files = await captureCheckpoint(root, "session", "0");
-  expect(git(root, "show", `${files?.commit}:other`)).toBe("my words");
+  const snapshots = (["before work", "after work"] as const).map((moment) =>
+    captureCheckpoint(root, "session", moment.slice(0, 5), moment),
+  );
+  for (const files of await Promise.all(snapshots)) {
+    expect(git(root, "show", `${files?.commit}:other`)).toBe("my words");
+  }
   expect(await committed).toMatchObject({ committed: true });
 });
 
