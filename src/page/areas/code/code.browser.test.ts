@@ -650,6 +650,13 @@ test("another session does not lose the reading place, not even far up in a long
   await expect.poll(place).toEqual([before[0], expect.closeTo(before[1], -1)]);
 });
 
+test("who selects everything to copy it gets the whole conversation", async () => {
+  const page = await openPage(browser, folder, "code/timeline/long");
+  await page.getByRole("region", { name: "Conversa" }).click();
+  await page.keyboard.press("Control+a");
+  expect(await page.evaluate("String(document.getSelection())")).toMatch(/^Pedido 0: /);
+});
+
 test("the keyboard comes into the conversation where one reads, not where it was last time", async () => {
   const page = await openPage(browser, folder, "code/timeline/long");
   const toEnd = page.getByRole("button", { name: "Ir para o fim" });

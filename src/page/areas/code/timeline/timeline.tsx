@@ -53,6 +53,15 @@ export function Timeline({ session, target }: TimelineProps) {
   };
   useFound({ session, scroller, draw });
 
+  useEffect(() => {
+    // Comes before the browser selects everything, so that a copy has the whole conversation.
+    const drawAll = ({ target }: Event) => {
+      if (target === document.body) first.value = session.turns.peek()[0] ?? null;
+    };
+    document.addEventListener("selectstart", drawAll);
+    return () => document.removeEventListener("selectstart", drawAll);
+  }, [first, session]);
+
   useSignalEffect(() => {
     const turnIndex = target.value;
     if (turnIndex === null) return;
