@@ -39,13 +39,13 @@ export const texts = {
   deleteTitle: () => text("Excluir esta sessão?", "Delete this session?"),
   deleteDetail: (title: string) =>
     text(
-      `A conversa “${title}” é apagada. Os arquivos da pasta ficam como estão.`,
-      `The conversation “${title}” is deleted. The files in its folder stay as they are.`,
+      `A conversa “${title}” e o quadro dela são apagados. Os arquivos da pasta ficam como estão.`,
+      `The conversation “${title}” and its whiteboard are deleted. The files in the folder stay as they are.`,
     ),
   deleteDetailOfOwnFolder: (title: string, folder: string, branch: string) =>
     text(
-      `A conversa “${title}” é apagada. O trabalho dela continua em ${folder}${branch && `, na branch ${branch}`}.`,
-      `The conversation “${title}” is deleted. Its work stays in ${folder}${branch && `, on branch ${branch}`}.`,
+      `A conversa “${title}” e o quadro dela são apagados. O trabalho continua em ${folder}${branch && `, na branch ${branch}`}.`,
+      `The conversation “${title}” and its whiteboard are deleted. The work stays in ${folder}${branch && `, on branch ${branch}`}.`,
     ),
   deleteStops: () =>
     text(
