@@ -25,7 +25,7 @@ export function installArchive(archive: Buffer, destination: string, name: strin
     for (const file of files) {
       const target = safeTarget(staging, file.name);
       mkdirSync(dirname(target), { recursive: true });
-      writeFileSync(target, file.data, { flag: "wx" });
+      writeFileSync(target, file.data, { flag: "wx", flush: true });
     }
   });
 }
