@@ -9,6 +9,7 @@ import type {
 } from "../../../shared/git/commit-selection.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
+import { flushed } from "../../files/private-file.ts";
 import { callHook, guardedHooks, ownHooks } from "./guarded-hooks.ts";
 import {
   COMMITTED_FILE,
@@ -292,6 +293,8 @@ class IndexLock {
     await this.#file.close();
     await rename(this.#path, indexPath(this.#worktree));
     this.#isInstalled = true;
+    // A commit that was reported as made survives a power failure.
+    await flushed(this.#worktree.gitDir, "r");
   }
 
   async release(): Promise<void> {
@@ -311,7 +314,9 @@ class IndexLock {
  */
 async function createNoted(path: string, folder: string): Promise<FileHandle> {
   const draft = join(folder, "lock-file");
-  const note = (created: string) => writeFileSync(join(folder, LOCK_FILE), fileIdentity(created) ?? "");
+  // Flushed, since the lock is too: after a power failure it would stay for good.
+  const note = (created: string) =>
+    writeFileSync(join(folder, LOCK_FILE), fileIdentity(created) ?? "", { flush: true });
   const file = await open(draft, "wx", 0o600);
   try {
     note(draft);

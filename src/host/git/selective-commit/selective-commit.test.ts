@@ -574,18 +574,31 @@ test("a commit of a workbench that was closed is seen by the next one, which can
   expectClean(root);
 });
 
-test("a host that is killed while it takes the lock leaves none", async () => {
+test.each([
+  [
+    "a killed host",
+    `fs.writeFileSync = (file, ...rest) => {
+  if (String(file).endsWith("/lock")) process.kill(process.pid, "SIGKILL");
+  return writeFileSync(file, ...rest);
+};`,
+  ],
+  [
+    "a power failure, after which what was not flushed is empty,",
+    `fs.writeFileSync = (file, text, options) => writeFileSync(file, options?.flush ? text : "", options);
+fs.linkSync = (...files) => {
+  linkSync(...files);
+  process.kill(process.pid, "SIGKILL");
+};`,
+  ],
+])("%s leaves no lock that was just taken", async (_name, strike) => {
   const root = temporaryRepository({ a: "1" });
   writeFiles(root, { a: "2" });
   const host = await committingHost(
     root,
     `import fs from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
-const { writeFileSync } = fs;
-fs.writeFileSync = (file, ...rest) => {
-  if (String(file).endsWith("/lock")) process.kill(process.pid, "SIGKILL");
-  return writeFileSync(file, ...rest);
-};
+const { linkSync, writeFileSync } = fs;
+${strike}
 syncBuiltinESMExports();`,
   );
   expect(await once(host, "exit")).toEqual([null, "SIGKILL"]);
