@@ -1,6 +1,6 @@
 import { existsSync, readdirSync, renameSync, writeFileSync } from "node:fs";
 import { mkdtemp, readdir, rm, stat, unlink, utimes, writeFile } from "node:fs/promises";
-import { tmpdir } from "node:os";
+import { tmpdir, uptime } from "node:os";
 import { basename, join, resolve } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { readSmallFile } from "../../files/bounded-read.ts";
@@ -9,7 +9,7 @@ import { isDirectory } from "../../files/is-directory.ts";
 import { isRunning } from "../../state/running-process.ts";
 
 const FOLDER = /^commit-(preview|selection)-(\d+)-/;
-/** When a folder was not touched for this long, its process id now belongs to another process. */
+/** When a folder was not touched for this long, or since the machine's start, another process has its process id. */
 const LONGEST_MS = 60 * 60 * 1000;
 const SIGN_OF_LIFE_MS = 10 * 60 * 1000;
 
@@ -99,7 +99,7 @@ export async function settleLeftovers(gitDir: string): Promise<void> {
     const status = await stat(folder).catch(() => undefined);
     // Another workbench has removed it.
     if (!status) continue;
-    const isOld = Date.now() - status.mtimeMs > LONGEST_MS;
+    const isOld = Date.now() - status.mtimeMs > Math.min(LONGEST_MS, uptime() * 1000);
     // The folder may have this process's id, since no other operation of this process is running in this working
     // tree.
     if (owner !== process.pid && isRunning(owner) && !isOld) continue;

@@ -13,6 +13,7 @@ import fs, {
   writeFileSync,
 } from "node:fs";
 import { syncBuiltinESMExports } from "node:module";
+import os from "node:os";
 import { delimiter, dirname, join } from "node:path";
 import { setTimeout as pause } from "node:timers/promises";
 import { build } from "esbuild";
@@ -639,13 +640,26 @@ test.each([
   expectClean(root);
 });
 
-test("what a killed host left is settled before anybody looks at the changes", async () => {
+test.each([
+  ["what a killed host left", () => spawnSync("true").pid],
+  [
+    "what a restart of the machine cut off, also when another process now has the host's id,",
+    () => process.ppid,
+  ],
+])("%s is settled before anybody looks at the changes", async (_name, owner) => {
   const root = temporaryRepository({ a: "1" });
   const lock = join(root, ".git/index.lock");
-  const folder = join(root, `.git/commit-selection-${spawnSync("true").pid}-x`);
+  const folder = join(root, `.git/commit-selection-${owner()}-x`);
   writeFileSync(lock, "");
   mkdirSync(folder);
   writeFileSync(join(folder, "lock"), fileIdentity(lock) ?? "");
+  utimesSync(folder, new Date(), new Date(Date.now() - 120_000));
+  vi.spyOn(os, "uptime").mockReturnValue(60);
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    vi.restoreAllMocks();
+    syncBuiltinESMExports();
+  });
   await worktrees.settle([temporaryFolder(), root]);
   expectClean(root);
 });
