@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, renameSync, writeFileSync } from "node:fs";
+import { existsSync, readdirSync, renameSync, type Stats, writeFileSync } from "node:fs";
 import { mkdtemp, readdir, rm, stat, unlink, utimes, writeFile } from "node:fs/promises";
 import { tmpdir, uptime } from "node:os";
 import { basename, join, resolve } from "node:path";
@@ -9,7 +9,6 @@ import { isDirectory } from "../../files/is-directory.ts";
 import { isRunning } from "../../state/running-process.ts";
 
 const FOLDER = /^commit-(preview|selection)-(\d+)-/;
-/** When a folder was not touched for this long, or since the machine's start, another process has its process id. */
 const LONGEST_MS = 60 * 60 * 1000;
 const SIGN_OF_LIFE_MS = 10 * 60 * 1000;
 
@@ -36,15 +35,21 @@ export function fillNote(path: string, text: string): void {
   writeFileSync(path, text, { flag: "r+" });
 }
 
+/** The folders of this process's operations. One that was killed may have had the same process id. */
+const own = new Set<string>();
+
 /** Creates a folder for one operation; its name contains the process id. */
-export function operationFolder(gitDir: string, kind: "preview" | "selection"): Promise<string> {
-  return mkdtemp(join(gitDir, `commit-${kind}-${process.pid}-`));
+export async function operationFolder(gitDir: string, kind: "preview" | "selection"): Promise<string> {
+  const folder = await mkdtemp(join(gitDir, `commit-${kind}-${process.pid}-`));
+  own.add(basename(folder));
+  return folder;
 }
 
 /** The place for what an operation can't have on the drive of its repository. */
 export const folderElsewhere = (folder: string) => join(tmpdir(), basename(folder));
 
 export async function removeOperation(folder: string): Promise<void> {
+  own.delete(basename(folder));
   for (const place of [folderElsewhere(folder), folder]) await rm(place, { recursive: true, force: true });
 }
 
@@ -56,15 +61,25 @@ export const keepAlive = (folder: string) =>
  * The folder of a commit that another workbench makes here: a second one, or one whose window was closed while its
  * hooks ran.
  */
-export const commitElsewhere = (gitDir: string) => commitUnderWay(gitDir, (owner) => owner !== process.pid);
+export const commitElsewhere = (gitDir: string) => commitUnderWay(gitDir, (name) => !own.has(name));
 
-function commitUnderWay(gitDir: string, isMeant: (owner: number) => boolean): string | undefined {
-  const folder = readdirSync(gitDir, { withFileTypes: true }).find((entry) => {
-    const [, kind, owner] = FOLDER.exec(entry.name) ?? [];
-    return kind === "selection" && entry.isDirectory() && isMeant(Number(owner)) && isRunning(Number(owner));
-  });
-  return folder && join(gitDir, folder.name);
+function commitUnderWay(gitDir: string, isMeant: (name: string) => boolean): string | undefined {
+  const folders = readdirSync(gitDir).filter(
+    (name) => FOLDER.exec(name)?.[1] === "selection" && isMeant(name),
+  );
+  return folders.map((name) => join(gitDir, name)).find(isUnderWay);
 }
+
+function isUnderWay(folder: string): boolean {
+  const name = basename(folder);
+  const owner = Number(FOLDER.exec(name)?.[2]);
+  const status = entryAt(folder);
+  if (!status?.isDirectory() || isOld(status)) return false;
+  return owner === process.pid ? own.has(name) : isRunning(owner);
+}
+
+/** When a folder was not touched for so long, or since the machine's start, another process has its process id. */
+const isOld = ({ mtimeMs }: Stats) => Date.now() - mtimeMs > Math.min(LONGEST_MS, uptime() * 1000);
 
 /** Waits until no commit is under way: hooks may have set aside the changes that it leaves out. */
 export async function commitsEnded(gitDir: string): Promise<void> {
@@ -99,13 +114,13 @@ export async function settleLeftovers(gitDir: string): Promise<void> {
     const status = await stat(folder).catch(() => undefined);
     // Another workbench has removed it.
     if (!status) continue;
-    const isOld = Date.now() - status.mtimeMs > Math.min(LONGEST_MS, uptime() * 1000);
+    const isAbandoned = isOld(status);
     // The folder may have this process's id, since no other operation of this process is running in this working
     // tree.
-    if (owner !== process.pid && isRunning(owner) && !isOld) continue;
+    if (owner !== process.pid && isRunning(owner) && !isAbandoned) continue;
     // Git may still be running without the host, and needs the folder.
     const git = Number(textOf(join(folder, GIT_FILE)));
-    if (git && !isOld && isRunning(git)) continue;
+    if (git && !isAbandoned && isRunning(git)) continue;
     const lock = join(gitDir, "index.lock");
     if (textOf(join(folder, LOCK_FILE)) === fileIdentity(lock)) {
       // If the commit exists, the lock file contains its index.

@@ -26,7 +26,7 @@ import { commitAll, git, temporaryRepository, writeFiles } from "../git.fixture.
 import { repoFileAt } from "../review-queries.ts";
 import { commitSelected, previewCommitSelection, readCommitScope } from "./commit.ts";
 import { commitRequests } from "./commit-requests.ts";
-import { fileIdentity, settleLeftovers } from "./leftovers.ts";
+import { commitsEnded, fileIdentity, settleLeftovers } from "./leftovers.ts";
 import { Worktrees } from "./worktrees.ts";
 
 setLanguage("en");
@@ -436,6 +436,13 @@ test("the files that a request begins and ends with have what a commit's hooks h
     expect(git(root, "show", `${files?.commit}:other`)).toBe("my words");
   }
   expect(await committed).toMatchObject({ committed: true });
+});
+
+test("no request waits for the commit of a killed workbench whose process id this one has now", async () => {
+  const root = temporaryRepository();
+  mkdirSync(join(root, `.git/commit-selection-${process.pid}-x`));
+  const held = pause(5000, "held up");
+  expect(await Promise.race([commitsEnded(join(root, ".git")), held])).toBeUndefined();
 });
 
 test("what a hook leaves running holds nobody up, and may go on talking", async () => {
