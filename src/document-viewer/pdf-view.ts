@@ -46,15 +46,18 @@ export async function showPdf(stage: Stage, bytes: ArrayBuffer): Promise<void> {
   const first = (await file.getPage(1)).getViewport({ scale: PIXELS_PER_POINT });
   const { room } = stage;
   let zoom: number | "fit" = "fit";
-  const scale = () =>
-    zoom === "fit" ? Math.min(LARGEST_FIT, Math.max(0.1, (room.clientWidth - MARGIN) / first.width)) : zoom;
-  const pages = Array.from({ length: file.numPages }, (_, index) => new PdfPage(file, index + 1, first));
+  const scaleOf = ({ width }: PageSize) =>
+    zoom === "fit" ? Math.min(LARGEST_FIT, Math.max(0.1, (room.clientWidth - MARGIN) / width)) : zoom;
+  const pages = Array.from(
+    { length: file.numPages },
+    (_, index) => new PdfPage(file, index + 1, first, scaleOf),
+  );
   const stacks = Array.from(
     { length: Math.ceil(pages.length / PAGES_IN_STACK) },
     (_, index) => new Stack(pages.slice(index * PAGES_IN_STACK, (index + 1) * PAGES_IN_STACK)),
   );
   const lay = () => {
-    for (const stack of stacks) stack.resize(scale());
+    for (const stack of stacks) stack.resize();
   };
   lay();
   room.classList.add("desk");
@@ -127,8 +130,8 @@ class Stack {
     this.pages = pages;
   }
 
-  resize(scale: number): void {
-    for (const page of this.pages) page.resize(scale);
+  resize(): void {
+    for (const page of this.pages) page.resize();
     if (!this.#isOpen) this.#keepRoom();
   }
 
@@ -157,24 +160,28 @@ class PdfPage {
   readonly place: HTMLElement;
   readonly #file: PDFDocumentProxy;
   readonly #number: number;
+  readonly #scaleOf: (size: PageSize) => number;
   #size: PageSize;
-  #scale = 1;
   /** The scale of the present drawing, or of the one in progress. */
   #drawn: number | undefined;
   #drawing: Promise<void> = Promise.resolve();
 
-  constructor(file: PDFDocumentProxy, number: number, guess: PageSize) {
+  constructor(file: PDFDocumentProxy, number: number, guess: PageSize, scaleOf: (size: PageSize) => number) {
     this.#file = file;
     this.#number = number;
     this.#size = guess;
+    this.#scaleOf = scaleOf;
     this.place = element("div", { className: "paper" });
     this.place.dataset.page = String(number);
   }
 
-  resize(scale: number): void {
-    this.#scale = scale;
+  resize(): void {
     this.#fit();
-    if (this.#drawn !== undefined && this.#drawn !== scale) void this.draw();
+    if (this.#drawn !== undefined) void this.draw();
+  }
+
+  get #scale(): number {
+    return this.#scaleOf(this.#size);
   }
 
   get height(): number {
@@ -200,11 +207,14 @@ class PdfPage {
     this.place.replaceChildren();
   }
 
-  async #paint(scale: number): Promise<void> {
-    if (this.#drawn !== scale) return;
+  async #paint(wanted: number): Promise<void> {
+    if (this.#drawn !== wanted) return;
     const page = await this.#file.getPage(this.#number);
     this.#size = page.getViewport({ scale: PIXELS_PER_POINT });
     this.#fit();
+    if (this.#drawn !== wanted) return;
+    const scale = this.#scale;
+    this.#drawn = scale;
     const viewport = page.getViewport({ scale: PIXELS_PER_POINT * scale });
     const area = viewport.width * viewport.height;
     const sharpness = Math.min(devicePixelRatio, Math.sqrt(MAX_CANVAS_PIXELS / area));

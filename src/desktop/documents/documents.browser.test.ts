@@ -57,6 +57,15 @@ test("a document of each kind is drawn, and follows its file", async () => {
   // So it is when the person had last clicked into the document.
   await pdf.locator("body").evaluate("window.dispatchEvent(new Event('focus'))");
   await pdf.getByText("Outro texto").waitFor();
+  // A wider page fits the panel like the others, and doesn't push them out of it.
+  const mixed = pdfFile(["Em pe", "Mais larga"])
+    .toString("latin1")
+    .replace(/595 842(?!.*595 842)/s, "999 842");
+  writeFileSync(join(project, "frete.pdf"), Buffer.from(mixed, "latin1"));
+  await workbench.page.evaluate("window.dispatchEvent(new Event('focus'))");
+  await pdf.getByText("Mais larga").waitFor();
+  const hidden = () => pdf.getByRole("main").evaluate((room) => room.scrollWidth - room.clientWidth);
+  expect(await hidden()).toBe(0);
 
   const size = 'cx="9144000" cy="914400"';
   const picture = `<pic><blipFill><blip/></blipFill><spPr><xfrm><ext ${size}/></xfrm></spPr></pic>`;
