@@ -1,6 +1,7 @@
 import {
   getDocument,
   type PageViewport,
+  type PDFDocumentLoadingTask,
   type PDFDocumentProxy,
   type PDFPageProxy,
   PDFWorker,
@@ -27,6 +28,9 @@ interface PageSize {
 /** Started while the document is still being loaded. */
 const worker = PDFWorker.create({ port: workerFrom("pdf.worker.mjs") });
 
+/** What the viewer shows. Its worker would keep every earlier state of a document that changes. */
+let shown: PDFDocumentLoadingTask | undefined;
+
 /** The gap between two pages, as in the style sheet. */
 const GAP = 16;
 const PAGES_IN_STACK = 50;
@@ -34,7 +38,8 @@ const PAGES_IN_STACK = 50;
 /** Shows the pages below each other; only those near the visible area are drawn. */
 export async function showPdf(stage: Stage, bytes: ArrayBuffer): Promise<void> {
   const base = new URL("assets/", document.baseURI).href;
-  const file = await getDocument({
+  shown?.destroy().catch(console.error);
+  shown = getDocument({
     data: bytes,
     worker,
     cMapUrl: `${base}cmaps/`,
@@ -42,7 +47,8 @@ export async function showPdf(stage: Stage, bytes: ArrayBuffer): Promise<void> {
     standardFontDataUrl: `${base}standard_fonts/`,
     wasmUrl: `${base}wasm/`,
     iccUrl: `${base}iccs/`,
-  }).promise;
+  });
+  const file = await shown.promise;
   const first = (await file.getPage(1)).getViewport({ scale: PIXELS_PER_POINT });
   const { room } = stage;
   let zoom: number | "fit" = "fit";

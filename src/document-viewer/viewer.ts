@@ -61,6 +61,8 @@ async function show({ name, kind, bytes }: Extract<ToViewer, { type: "show" }>):
     tell({ type: "shown" });
   } catch (error) {
     console.error(error);
+    // A newer state of the document has taken this one's place.
+    if (!stage.room.isConnected) return;
     const isLocked = error instanceof Error && error.name === "PasswordException";
     tell({ type: "failed", reason: isLocked ? "password" : "damaged" });
   }
