@@ -1,6 +1,5 @@
 import { request as requestHttp } from "node:http";
 import { Readable } from "node:stream";
-import { StringDecoder } from "node:string_decoder";
 import { t } from "../../../src/shared/language/ui-language.ts";
 import { asArray, asRecord, type JsonRecord, parseJson } from "../../../src/shared/text/json-values.ts";
 import { refusalReason } from "../../../src/shared/text/refusal-reason.ts";
@@ -161,7 +160,7 @@ const LAST_EVENTS = new Set(["message_stop", "response.completed", "response.inc
 const LINE_FEED = 10;
 
 async function* readEvents(chunks: AsyncIterable<Buffer>): AsyncGenerator<JsonRecord> {
-  const decoder = new StringDecoder("utf8");
+  const decoder = new TextDecoder();
   let pending = "";
   let data: string[] = [];
   let received = 0;
@@ -170,7 +169,7 @@ async function* readEvents(chunks: AsyncIterable<Buffer>): AsyncGenerator<JsonRe
     if (received > MAX_ANSWER_BYTES) {
       throw new ModelFailure(t("A resposta do modelo não termina.", "The model's answer doesn't end."));
     }
-    pending += decoder.write(chunk);
+    pending += decoder.decode(chunk, { stream: true });
     // Looking through a long line again with each of its pieces would take minutes.
     if (!chunk.includes(LINE_FEED)) continue;
     const lines = pending.split("\n");
@@ -180,8 +179,10 @@ async function* readEvents(chunks: AsyncIterable<Buffer>): AsyncGenerator<JsonRe
       if (line.startsWith("data:")) {
         data.push(line.slice(line[5] === " " ? 6 : 5));
       } else if (line === "" && data.length > 0) {
-        const text = data.join("\n");
+        const text = data.join("\n").trim();
         data = [];
+        // Some servers keep the connection alive with empty events.
+        if (text === "") continue;
         if (text === "[DONE]") {
           yield DONE;
           return;

@@ -1,8 +1,10 @@
 import dns from "node:dns";
-import { ClientRequest, globalAgent } from "node:http";
+import { once } from "node:events";
+import { ClientRequest, createServer, globalAgent } from "node:http";
+import type { AddressInfo } from "node:net";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { type StrictAnswer, startStrictModel } from "../strict-model.fixture.ts";
-import { postForEvents } from "./event-stream.ts";
+import { DONE, postForEvents } from "./event-stream.ts";
 
 const { setTimeout: limit } = ClientRequest.prototype;
 afterEach(() => void vi.restoreAllMocks());
@@ -38,4 +40,17 @@ test("a server whose address is found late is waited for", async () => {
   onTestFinished(() => model.close());
   await ask(model.baseUrl.replace("127.0.0.1", "localhost"));
   expect(model.requests).toHaveLength(1);
+});
+
+test("empty events between the others, and a mark before the first, are no part of an answer", async () => {
+  const server = createServer((_, response) => {
+    response.writeHead(200, { "content-type": "text/event-stream" });
+    response.end('\uFEFFdata: {"n":1}\n\ndata:\n\ndata: {"n":2}\n\ndata: [DONE] \n\n');
+  });
+  onTestFinished(() => void server.close());
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}`;
+  const events = [];
+  for await (const event of postForEvents(url, {}, {}, new AbortController().signal)) events.push(event);
+  expect(events).toEqual([{ n: 1 }, { n: 2 }, DONE]);
 });
