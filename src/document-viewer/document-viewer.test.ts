@@ -4,7 +4,9 @@ import {
   type PackedPart,
   packParts,
   sheetParts,
+  slideParts,
 } from "../desktop/documents/office-file.fixture.ts";
+import { readSlides } from "./read-slides.ts";
 import { cellRanges } from "./tables/cell-ranges.ts";
 import { cellText } from "./tables/cell-text.ts";
 import { parseCsv } from "./tables/csv.ts";
@@ -169,4 +171,17 @@ test.each<[what: string, plot: string]>([
     ),
   );
   expect({ drawings, missing }).toEqual({ drawings: [], missing: ["chart"] });
+});
+
+test("the rows of a table on a slide aren't drawn over one another if their height is open", () => {
+  const cell = "<a:tc><a:txBody><a:bodyPr/><a:p/></a:txBody></a:tc>";
+  const rows = [0, 0, 900_000].map((height) => `<a:tr h="${height}">${cell}</a:tr>`).join("");
+  const frame = `<p:graphicFrame><p:nvGraphicFramePr><p:cNvPr id="3" name="t"/><p:cNvGraphicFramePr/><p:nvPr/></p:nvGraphicFramePr><p:xfrm><a:off x="0" y="0"/><a:ext cx="9" cy="9"/></p:xfrm><a:graphic><a:graphicData uri="http://schemas.openxmlformats.org/drawingml/2006/table"><a:tbl><a:tblGrid><a:gridCol w="9"/></a:tblGrid>${rows}</a:tbl></a:graphicData></a:graphic></p:graphicFrame>`;
+  const parts = slideParts(["Preços"]).map(({ name, data }) => ({
+    name,
+    data: String(data).replace("</p:spTree>", `${frame}$&`),
+  }));
+  const [slide] = readSlides(new Uint8Array(packParts(parts)).buffer).slides;
+  const table = slide?.shapes.find((shape) => shape.kind === "table")?.table;
+  expect(table?.rows.map(({ height }) => height)).toEqual([370_840, 370_840, 900_000]);
 });

@@ -1,12 +1,13 @@
-import { convertPptxToSvg } from "pptx-glimpse";
+import { renderPptxSourceModelToSvg } from "pptx-glimpse";
 import { element } from "./element.ts";
+import { readSlides } from "./read-slides.ts";
 import { addPager, type Stage } from "./stage.ts";
 import { withKnownSigns } from "./symbol-signs.ts";
 import { texts } from "./texts.ts";
 
 /** Shows one slide, with small ones of all slides beside it. */
 export async function showSlides(stage: Stage, bytes: ArrayBuffer): Promise<void> {
-  const { slides } = await convertPptxToSvg(new Uint8Array(bytes));
+  const { slides } = await renderPptxSourceModelToSvg(readSlides(bytes));
   if (slides.length === 0) throw new Error("There are no slides.");
   const addresses = slides.map(({ svg }) =>
     URL.createObjectURL(new Blob([withKnownSigns(svg)], { type: "image/svg+xml" })),
