@@ -621,6 +621,31 @@ test("a search finds what is there before the host has sent the outputs of old s
   await expect.poll(found).toBe("preço".normalize("NFD"));
 });
 
+test("after a search that found thousands of places, a long conversation goes back to its end at once", async () => {
+  const page = await openPage(browser, folder, "code/timeline/long");
+  await page.getByText("no turno 499").waitFor();
+  await page.keyboard.press("Control+f");
+  const field = page.locator("[data-find]");
+  // Has all turns rendered.
+  await field.fill("Pedido 0:");
+  await page.getByRole("heading", { name: "Pedido 0:" }).waitFor();
+  await field.fill("o");
+  const marked = () => page.evaluate<number>(`CSS.highlights.get("found")?.size ?? 0`);
+  await expect.poll(marked).toBeGreaterThan(5000);
+  for (let step = 0; step < 5; step++) {
+    await field.press("Enter");
+    await page.waitForTimeout(100);
+  }
+  await field.press("Escape");
+  const heldUp = await page.evaluate<number>(`(async () => {
+    const begun = performance.now();
+    document.querySelector(".to-end").click();
+    while (document.querySelectorAll(".turn").length > 100) await new Promise(requestAnimationFrame);
+    return performance.now() - begun;
+  })()`);
+  expect(heldUp).toBeLessThan(1500);
+});
+
 test("another session does not lose the reading place, not even far up in a long one", async () => {
   const page = await openPage(browser, folder, "code/timeline/long");
   const timeline = page.getByRole("region", { name: "Conversa" });

@@ -15,8 +15,11 @@ export function elementOf(item: Item): HTMLElement | undefined {
   return element?.isConnected ? element : undefined;
 }
 
-/** The ranges of a text below an element, also when it is spread over bold words or coloured code. */
-export function rangesIn(root: Element, query: string): Range[] {
+/**
+ * The ranges of a text below an element, also when it is spread over bold words or coloured code. The browser adjusts each
+ * `Range` whenever an element is removed; with thousands of them the window would stand still for minutes.
+ */
+export function rangesIn(root: Element, query: string): StaticRange[] {
   const wanted = plain(query);
   const nodes: { node: Text; start: number; places: readonly number[] | undefined }[] = [];
   let all = "";
@@ -26,7 +29,7 @@ export function rangesIn(root: Element, query: string): Range[] {
     nodes.push({ node: node as Text, start: all.length, places: placesIn(data) });
     all += plain(data);
   }
-  const ranges: Range[] = [];
+  const ranges: StaticRange[] = [];
   let index = 0;
   const goTo = (at: number) => {
     while ((nodes[index + 1]?.start ?? Number.POSITIVE_INFINITY) <= at) index++;
@@ -37,11 +40,15 @@ export function rangesIn(root: Element, query: string): Range[] {
     // The position of the last letter, since the position after it may be in the next node.
     const last = goTo(at + wanted.length - 1);
     if (!first || !last) break;
-    const range = new Range();
     const [from, to] = [at - first.start, at + wanted.length - last.start];
-    range.setStart(first.node, first.places?.[from] ?? from);
-    range.setEnd(last.node, last.places?.[to] ?? to);
-    ranges.push(range);
+    ranges.push(
+      new StaticRange({
+        startContainer: first.node,
+        startOffset: first.places?.[from] ?? from,
+        endContainer: last.node,
+        endOffset: last.places?.[to] ?? to,
+      }),
+    );
   }
   return ranges;
 }

@@ -96,7 +96,7 @@ function elementsOf({ turn, item }: Found, timeline: Element): Element[] {
   return element.matches(".step") && inside?.matches(".inside") ? [element, inside] : [element];
 }
 
-function placesOf(found: Found, query: string, timeline: Element): Range[] {
+function placesOf(found: Found, query: string, timeline: Element): StaticRange[] {
   return elementsOf(found, timeline)
     .flatMap((element) => (element.matches(".step") ? [...element.querySelectorAll(".cut")] : element))
     .flatMap((element) => rangesIn(element, query));
@@ -105,7 +105,7 @@ function placesOf(found: Found, query: string, timeline: Element): Range[] {
 /** Marks all matches and answers the range of the found one. */
 function markPlaces(timeline: HTMLElement, found: Found, query: string): Range | undefined {
   const places = placesOf(found, query, timeline);
-  const place = places[Math.min(found.nth, places.length - 1)];
+  const place = measurable(places[Math.min(found.nth, places.length - 1)]);
   const all = [...timeline.querySelectorAll(SEARCHED)]
     .filter((element) => !element.parentElement?.closest(".inside"))
     .flatMap((element) => rangesIn(element, query));
@@ -114,4 +114,12 @@ function markPlaces(timeline: HTMLElement, found: Found, query: string): Range |
   current.priority = 1;
   CSS.highlights.set("found-place", current);
   return place;
+}
+
+function measurable(place: StaticRange | undefined): Range | undefined {
+  if (!place) return undefined;
+  const range = new Range();
+  range.setStart(place.startContainer, place.startOffset);
+  range.setEnd(place.endContainer, place.endOffset);
+  return range;
 }
