@@ -621,14 +621,31 @@ test("a search finds what is there before the host has sent the outputs of old s
   await expect.poll(found).toBe("preço".normalize("NFD"));
 });
 
+test("the beginning of a long conversation is shown before all that follows is rendered", async () => {
+  const page = await openPage(browser, folder, "code/timeline/long");
+  await page.getByText("no turno 499").waitFor();
+  const renderedFirst = page.evaluate<number>(`new Promise((done) => {
+    const look = () => {
+      if (document.querySelector('[data-turn="0"]')) done(document.querySelectorAll(".turn").length);
+      else requestAnimationFrame(look);
+    };
+    look();
+  })`);
+  await page.keyboard.press("Control+f");
+  await page.keyboard.insertText("Pedido 0:");
+  expect(await renderedFirst).toBeLessThan(100);
+  const rendered = () =>
+    page.evaluate(`[...document.querySelectorAll("[data-turn]")].map(({ dataset }) => Number(dataset.turn))`);
+  await expect.poll(rendered).toEqual(Array.from({ length: 500 }, (_, index) => index));
+});
+
 test("after a search that found thousands of places, a long conversation goes back to its end at once", async () => {
   const page = await openPage(browser, folder, "code/timeline/long");
   await page.getByText("no turno 499").waitFor();
   await page.keyboard.press("Control+f");
   const field = page.locator("[data-find]");
-  // Has all turns rendered.
   await field.fill("Pedido 0:");
-  await page.getByRole("heading", { name: "Pedido 0:" }).waitFor();
+  await expect.poll(() => page.locator(".turn").count()).toBeGreaterThan(499);
   await field.fill("o");
   const marked = () => page.evaluate<number>(`CSS.highlights.get("found")?.size ?? 0`);
   await expect.poll(marked).toBeGreaterThan(5000);

@@ -14,6 +14,14 @@ import { TurnView } from "./turn-view.tsx";
 /** How many items are rendered at first, and added each time the reader comes near the top. */
 const DRAWN_AT_ONCE = 100;
 const NEAR_TOP = 800;
+/** More turns below the place that one goes to are rendered in the next frames, since hundreds at once take seconds. */
+const TURNS_A_FRAME = 20;
+
+/** The turns from `from` up to `to` that aren't rendered yet. */
+interface Gap {
+  from: Turn;
+  to: Turn;
+}
 
 interface TimelineProps {
   session: Session;
@@ -24,19 +32,31 @@ interface TimelineProps {
 export function Timeline({ session, target }: TimelineProps) {
   const scroller = useRoving<HTMLElement>({ beginsAtEnd: true });
   const { atEnd } = session;
+  const read = atEnd.peek() ? undefined : session.readingPlace?.turn;
   /** The first rendered turn; null renders about the usual number of items, counted from the end. */
-  const first = useSignal<Turn | null>(atEnd.peek() ? null : (session.readingPlace?.turn ?? null));
+  const first = useSignal<Turn | null>(read ?? null);
+  const gap = useSignal(read ? gapBelow(session.turns.peek(), read) : null);
   const drawn = useComputed(() => {
     const turns = session.turns.value;
     const known = first.value ? turns.indexOf(first.value) : -1;
-    return turns.slice(known >= 0 ? known : startBefore(turns, turns.length));
+    if (known < 0) return turns.slice(startBefore(turns, turns.length));
+    const [from, to] = gap.value ? [turns.indexOf(gap.value.from), turns.indexOf(gap.value.to)] : [-1, -1];
+    return from < known || to < from ? turns.slice(known) : [...turns.slice(known, from), ...turns.slice(to)];
   });
   const { goTo } = useReadingPlace(scroller, session);
 
   useSignalEffect(() => {
     // A reader at the end does not need turns that have scrolled far away.
     session.turns.value;
-    if (atEnd.value) first.value = null;
+    if (atEnd.value) first.value = gap.value = null;
+  });
+  useSignalEffect(() => {
+    const left = gap.value;
+    if (!left) return;
+    const frame = requestAnimationFrame(() => {
+      gap.value = gapBelow(session.turns.peek(), left.from, left.to);
+    });
+    return () => cancelAnimationFrame(frame);
   });
 
   const drawMore = () => {
@@ -49,7 +69,9 @@ export function Timeline({ session, target }: TimelineProps) {
   };
 
   const draw = (turn: Turn) => {
-    if (!drawn.peek().includes(turn)) first.value = turn;
+    if (drawn.peek().includes(turn)) return;
+    gap.value = gapBelow(session.turns.peek(), turn, gap.peek()?.to ?? drawn.peek()[0]);
+    first.value = turn;
   };
   useFound({ session, scroller, draw });
 
@@ -110,6 +132,17 @@ function startBefore(turns: readonly Turn[], end: number): number {
     items += 1 + (turns[start - 1]?.items.peek().length ?? 0);
   }
   return start;
+}
+
+/** What is still left out between the next turns from `turn` on and those that are rendered from `to` on. */
+function gapBelow(
+  turns: readonly Turn[],
+  turn: Turn,
+  to = turns[startBefore(turns, turns.length)],
+): Gap | null {
+  const start = turns.indexOf(turn) + TURNS_A_FRAME;
+  const from = turns[start];
+  return from && to && start < turns.indexOf(to) ? { from, to } : null;
 }
 
 interface NearTopProps {
