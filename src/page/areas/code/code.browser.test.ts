@@ -621,6 +621,15 @@ test("a search finds what is there before the host has sent the outputs of old s
   await expect.poll(found).toBe("preço".normalize("NFD"));
 });
 
+test("a search marks no word that only arises from two items of a list", async () => {
+  const page = await openPage(browser, folder, "code/timeline/wordy");
+  await page.getByRole("heading", { name: "O que mudou" }).last().waitFor();
+  await page.keyboard.press("Control+f");
+  await page.keyboard.insertText("eventos");
+  await page.getByText("6 de 6").waitFor();
+  await expect.poll(() => page.evaluate(`CSS.highlights.get("found")?.size`)).toBe(6);
+});
+
 test("the beginning of a long conversation is shown before all that follows is rendered", async () => {
   const page = await openPage(browser, folder, "code/timeline/long");
   await page.getByText("no turno 499").waitFor();

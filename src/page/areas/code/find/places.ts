@@ -1,6 +1,8 @@
 import type { Item } from "../../../store/session/turn.ts";
 import { placesIn, plain } from "../../../text/plain.ts";
 
+const BLOCKS = "p, li, td, th, pre, h1, h2, h3, h4, h5, h6";
+
 const elements = new WeakMap<Item, HTMLElement>();
 
 /** A `ref` that notes the element in which an item is rendered. */
@@ -23,9 +25,14 @@ export function rangesIn(root: Element, query: string): StaticRange[] {
   const wanted = plain(query);
   const nodes: { node: Text; start: number; places: readonly number[] | undefined }[] = [];
   let all = "";
+  let block: Element | null | undefined;
   const walker = document.createTreeWalker(root, NodeFilter.SHOW_TEXT);
   for (let node = walker.nextNode(); node; node = walker.nextNode()) {
     const { data } = node as Text;
+    const within = node.parentElement?.closest(BLOCKS);
+    // No word goes on in the next line of a list.
+    if (within !== block) all += "\n";
+    block = within;
     nodes.push({ node: node as Text, start: all.length, places: placesIn(data) });
     all += plain(data);
   }
