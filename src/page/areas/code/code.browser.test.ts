@@ -648,28 +648,18 @@ test("the beginning of a long conversation is shown before all that follows is r
   await expect.poll(rendered).toEqual(Array.from({ length: 500 }, (_, index) => index));
 });
 
-test("after a search that found thousands of places, a long conversation goes back to its end at once", async () => {
+test("a search in a long conversation gives the browser no places to keep up to date", async () => {
   const page = await openPage(browser, folder, "code/timeline/long");
   await page.getByText("no turno 499").waitFor();
   await page.keyboard.press("Control+f");
-  const field = page.locator("[data-find]");
-  await field.fill("Pedido 0:");
-  await expect.poll(() => page.locator(".turn").count()).toBeGreaterThan(499);
-  await field.fill("o");
-  const marked = () => page.evaluate<number>(`CSS.highlights.get("found")?.size ?? 0`);
-  await expect.poll(marked).toBeGreaterThan(5000);
-  for (let step = 0; step < 5; step++) {
-    await field.press("Enter");
-    await page.waitForTimeout(100);
-  }
-  await field.press("Escape");
-  const heldUp = await page.evaluate<number>(`(async () => {
-    const begun = performance.now();
-    document.querySelector(".to-end").click();
-    while (document.querySelectorAll(".turn").length > 100) await new Promise(requestAnimationFrame);
-    return performance.now() - begun;
-  })()`);
-  expect(heldUp).toBeLessThan(1500);
+  await page.keyboard.insertText("o");
+  const marked = (kind: string) =>
+    page.evaluate<number>(
+      `[...(CSS.highlights.get("found") ?? [])].filter((place) => place instanceof ${kind}).length`,
+    );
+  await expect.poll(() => marked("AbstractRange")).toBeGreaterThan(100);
+  // With thousands of live ranges, the window stands still whenever old turns are removed.
+  expect(await marked("Range")).toBe(0);
 });
 
 test("another session does not lose the reading place, not even far up in a long one", async () => {

@@ -78,11 +78,13 @@ export function Timeline({ session, target }: TimelineProps) {
   useEffect(() => {
     // Comes before the browser selects everything, so that a copy has the whole conversation.
     const drawAll = ({ target }: Event) => {
-      if (target === document.body) first.value = session.turns.peek()[0] ?? null;
+      if (target !== document.body) return;
+      gap.value = null;
+      first.value = session.turns.peek()[0] ?? null;
     };
     document.addEventListener("selectstart", drawAll);
     return () => document.removeEventListener("selectstart", drawAll);
-  }, [first, session]);
+  }, [first, gap, session]);
 
   useSignalEffect(() => {
     const turnIndex = target.value;
