@@ -9,7 +9,7 @@ import type { Engine } from "../../state/engine.ts";
  * and commits would land on a branch that it knows nothing of.
  */
 export async function assertBranchIsFree(
-  { family, openings }: Engine,
+  { family, openings, registry, worker }: Engine,
   folder: string,
   git: GitPrep,
   startup: AbortController,
@@ -20,8 +20,11 @@ export async function assertBranchIsFree(
   if (git.worktree || branch === "" || current === null || branch === current) return;
   // A subagent may still work after its parent's turn.
   const working = [...family].flatMap(({ table }) => table.all().filter(({ run }) => run !== undefined));
+  // So may agents of another window.
+  const elsewhere = registry.workedOnBesides(worker).flatMap((id) => registry.getEntry(id) ?? []);
   const rootOf = async (cwd: string) => (await repositoryFolders(cwd))?.root;
-  const taken = await Promise.all([...starting, ...working.map(({ cwd }) => cwd)].map(rootOf));
+  const folders = [...working, ...elsewhere].map(({ cwd }) => cwd);
+  const taken = await Promise.all([...starting, ...folders].map(rootOf));
   if (!taken.includes(await rootOf(folder))) return;
   throw failure(
     t(`Não foi possível mudar para a branch “${branch}”.`, `Couldn't switch to branch “${branch}”.`),

@@ -119,6 +119,11 @@ test("a new session doesn't switch the branch under an agent that works in the f
   await expect(onThird).rejects.toThrow("An agent is working in this folder");
   await onMain;
   expect(git(host.cwd, "branch", "--show-current")).toBe("main");
+  await vi.waitFor(() => expect(host.harness.last.sent("prompt")).toHaveLength(1));
+  host.harness.last.say("done");
+  // Nor under one that works for another window.
+  host.registry.touchSession(id, `${process.pid}.other`);
+  await expect(onOther()).rejects.toThrow("An agent is working in this folder");
 });
 
 test("a subagent of a scheduled run can be resumed, whatever the run is allowed", async () => {
