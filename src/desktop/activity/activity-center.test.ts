@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import type { PermissionRequest } from "../../shared/interactions/interaction-requests.ts";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import type { AgentEvent, SessionMeta } from "../../shared/protocol/agent-events.ts";
+import type { SubagentRun } from "../../shared/subagents/subagent-run.ts";
 import { AgentActivityCenter } from "./activity-center.ts";
 
 let notices: string[];
@@ -139,6 +140,36 @@ test("a session waits as long as a subagent of it does, also when the agent's ow
     "permission",
     "finished",
   ]);
+});
+
+test("a session works as long as a subagent of it does, also when the agent's own turn is over", () => {
+  const subagent = (state: string) =>
+    event("s", { type: "subagent-run", run: { id: "r", status: state } as SubagentRun });
+  const isAtWork = { state: "running", label: "Subagent working…" };
+  status("s", "running");
+  subagent("running");
+  expect(center.paneActivities().s?.label).toBe("Delegating a subtask…");
+  status("s", "done");
+  event("s", { type: "assistant-delta", text: "late", partId: "p" });
+  vi.setSystemTime(1_000_000 + 6000);
+  list({ id: "s" });
+  expect(center.paneActivities().s).toMatchObject(isAtWork);
+  event("s", permission({ subagent: { runId: "r", name: "x" } }));
+  expect(stateOf("s")).toBe("waiting");
+  event("s", { type: "permission-resolved", requestID: "p", reply: "once" });
+  expect([center.paneActivities().s, center.runningCount]).toMatchObject([isAtWork, 1]);
+  status("s", "running");
+  expect(center.paneActivities().s?.label).toBe("Starting…");
+  status("s", "done");
+  subagent("completed");
+  expect(stateOf("s")).toBe("finished");
+  // Its end isn't told any more once the session goes on under another id, or its host was given up.
+  subagent("running");
+  center.follow("s", "t");
+  expect([stateOf("s"), center.runningCount]).toEqual(["finished", 0]);
+  subagent("running");
+  status("s", "idle");
+  expect([stateOf("s"), center.runningCount]).toEqual(["idle", 0]);
 });
 
 test("a subagent that waits stays with its session when that goes on under another id", () => {

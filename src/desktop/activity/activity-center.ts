@@ -10,9 +10,11 @@ import {
   type QuestionRequest,
   questionTitle,
 } from "../../shared/interactions/interaction-requests.ts";
+import { isSubagentRunTerminal } from "../../shared/prompts/subagent-names.ts";
 import type { AgentEvent, SessionMeta } from "../../shared/protocol/agent-events.ts";
 import type { BridgePush } from "../../shared/protocol/bridge-push.ts";
 import type { ActivityState, MenuBarSnapshot, PaneActivity } from "../../shared/protocol/shell-protocol.ts";
+import type { SubagentRun } from "../../shared/subagents/subagent-run.ts";
 import { oneLine } from "../../shared/text/cut-text.ts";
 import { type Activity, hasEnded, isLive, noStats, paneActivity, type Wording } from "./activity.ts";
 import { ActivityBoard } from "./activity-board.ts";
@@ -23,6 +25,8 @@ import { type Attention, UnseenSessions } from "./unseen-sessions.ts";
 /** A list read just before a run began still shows the session as stopped. */
 const RECONCILE_GRACE_MS = 5000;
 const NOTICE_CHARACTERS = 90;
+
+const IDLE = { state: "idle", label: ActivityCopy.statusIdle, icon: "circle" } as const;
 
 export type NoticeKind = "finished" | "failed" | "question" | "permission";
 
@@ -98,9 +102,12 @@ export class AgentActivityCenter {
 
   /** The session goes on under another id, without its last turns. Subagents of the others may wait for an answer. */
   follow(from: string, to: string): void {
+    // Those that go on tell of themselves with their next step.
+    this.#runs.get(from)?.subagents.clear();
+    this.#showRest(from);
     if (this.#board.get(from)?.state !== "waiting") return;
     this.#adopt(from, to);
-    this.#run(to).after = { state: "idle", label: ActivityCopy.statusIdle, icon: "circle" };
+    this.#run(to).after = IDLE;
   }
 
   /** Reports a scheduled task that failed before it had a session, since nothing else can show that. */
@@ -197,6 +204,7 @@ export class AgentActivityCenter {
         return;
       }
       case "subagent-run":
+        this.#noteSubagent(id, event.run);
         // One that the person calls works without the agent, whose steps would tell of it.
         if (this.#board.get(id)?.label === ActivityCopy.activityStarting) {
           this.#setLabel(id, ActivityCopy.activityDelegating, describeTool("subagent_run", {}).icon);
@@ -229,7 +237,10 @@ export class AgentActivityCenter {
         if (!isHeld || run.after) this.#beginRun(id, since);
         return;
       case "idle":
+        // Nothing more may be heard of them, as from a host that was given up.
+        run?.subagents.clear();
         if (!isHeld) this.#finish(id, "idle", ActivityCopy.statusIdle, "circle");
+        this.#showRest(id);
         return;
       case "done":
         this.#finish(id, "finished", ActivityCopy.done, "checkmark.circle", "finished");
@@ -246,8 +257,9 @@ export class AgentActivityCenter {
 
   #beginRun(id: string, since?: number): void {
     this.#options.notifier.prepare();
-    if (this.#board.get(id)?.state === "running") return;
-    const run = new RunRecord(this.#runs.get(id), true);
+    const last = this.#runs.get(id);
+    if (this.#board.get(id)?.state === "running" && !last?.after) return;
+    const run = new RunRecord(last, true);
     this.#runs.set(id, run);
     this.#unseen.see([id]);
     const label = since === undefined ? ActivityCopy.activityStarting : ActivityCopy.thinking;
@@ -270,8 +282,9 @@ export class AgentActivityCenter {
     const run = new RunRecord(last);
     this.#runs.set(id, run);
     const ended = { state, label, icon };
-    if (run.pending.size > 0) run.after = ended;
+    if (run.pending.size + run.subagents.size > 0) run.after = ended;
     this.#update(id, { stats, ...(!run.after && ended) });
+    this.#showRest(id);
     if (!notice || !wasLive) return;
     this.#flag(id);
     this.#notify(notice, id, notificationLine(stats));
@@ -299,13 +312,9 @@ export class AgentActivityCenter {
   }
 
   #wait(id: string, key: string, { subagent }: Pick<QuestionRequest, "subagent">, label: Wording): void {
-    const run = this.#run(id);
-    const activity = this.#board.get(id);
-    // A subagent in the background may ask when the agent's own turn is over.
-    if (subagent && activity && !isLive(activity.state))
-      run.after = { state: activity.state, label: activity.label, icon: activity.icon };
-    run.pending.set(key, subagent !== undefined);
-    const startedAt = activity?.startedAt ?? Date.now();
+    if (subagent) this.#keepEnd(id);
+    this.#run(id).pending.set(key, subagent !== undefined);
+    const startedAt = this.#board.get(id)?.startedAt ?? Date.now();
     this.#update(id, { state: "waiting", label, icon: "questionmark.bubble", startedAt });
   }
 
@@ -325,7 +334,36 @@ export class AgentActivityCenter {
     if (this.#board.get(id)?.state !== "waiting") return;
     // The tool that waited for the answer is running now.
     const { label, icon } = run.tool ?? { label: ActivityCopy.activityResuming, icon: "hourglass" };
-    this.#update(id, run.after ?? { state: "running", label, icon });
+    if (run.after) this.#showRest(id);
+    else this.#update(id, { state: "running", label, icon });
+  }
+
+  #noteSubagent(id: string, { id: runId, status }: SubagentRun): void {
+    const { subagents } = this.#run(id);
+    if (isSubagentRunTerminal(status)) subagents.delete(runId);
+    else {
+      subagents.add(runId);
+      this.#keepEnd(id);
+    }
+    this.#showRest(id);
+  }
+
+  /** A subagent in the background may work or ask when the agent's own turn is over. */
+  #keepEnd(id: string): void {
+    const { state, label, icon } = this.#board.get(id) ?? IDLE;
+    if (!isLive(state)) this.#run(id).after = { state, label, icon };
+  }
+
+  /** Shows what is left to tell of a session whose agent's own turn is over. */
+  #showRest(id: string): void {
+    const run = this.#runs.get(id);
+    if (!run?.after || run.pending.size > 0) return;
+    if (run.subagents.size > 0) {
+      const { icon } = describeTool("subagent_run", {});
+      this.#update(id, { state: "running", label: ActivityCopy.activitySubagentWorking, icon });
+      return;
+    }
+    this.#update(id, run.after);
     run.after = undefined;
   }
 
@@ -333,7 +371,7 @@ export class AgentActivityCenter {
     const activity = this.#board.get(id);
     const state = activity?.state ?? "idle";
     // A late delta must not show an ended run as running again, and what waits for the person says so.
-    if (hasEnded(state) || state === "waiting") return;
+    if (hasEnded(state) || state === "waiting" || this.#runs.get(id)?.after) return;
     if (state !== "idle") {
       this.#update(id, { label, icon });
       return;
@@ -379,8 +417,9 @@ export class AgentActivityCenter {
       if (!activity) continue;
       activity.title = session.title;
       const isYoung = activity.startedAt !== null && Date.now() - activity.startedAt < RECONCILE_GRACE_MS;
+      const isOwnTurn = activity.state === "running" && !this.#runs.get(session.id)?.after;
       // The end of the run was never reported.
-      if (session.status !== "running" && activity.state === "running" && !isYoung) {
+      if (session.status !== "running" && isOwnTurn && !isYoung) {
         this.#finish(session.id, "idle", ActivityCopy.statusIdle, "circle");
       }
     }

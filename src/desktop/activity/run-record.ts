@@ -23,13 +23,16 @@ export class RunRecord {
   readonly #begun: string[] = [];
   /** The open cards for which the session waits, and whether they belong to a subagent: it may outlast the run. */
   readonly pending = new Map<string, boolean>();
-  /** What the session shows once these are answered. Absent while the agent itself is at work. */
+  /** The subagents at work. Those in the background may outlast the run, too. */
+  readonly subagents: Set<string>;
+  /** What the session shows once both are done with. Absent while the agent itself is at work. */
   after: Pick<Activity, "state" | "label" | "icon"> | undefined;
   readonly #tokens: Tokens;
 
   /** `last`: the record so far. Its count is continued when usage arrives after the end, but not by a new run. */
   constructor(last?: RunRecord, isNewRun = false) {
     this.#tokens = last && !isNewRun ? last.#tokens : { reports: new Set(), largestInput: 0, output: 0 };
+    this.subagents = last?.subagents ?? new Set();
     for (const [card, isSubagents] of last?.pending ?? []) if (isSubagents) this.pending.set(card, true);
   }
 

@@ -60,6 +60,7 @@ export const ActivityCopy = {
   activitySearchingProject: () => t("Buscando no projeto…", "Searching the project…"),
   activitySearchingWeb: () => t("Pesquisando na web…", "Searching the web…"),
   activityDelegating: () => t("Delegando uma subtarefa…", "Delegating a subtask…"),
+  activitySubagentWorking: () => t("Subagente trabalhando…", "Subagent working…"),
   activityOrganizingPlan: () => t("Organizando o plano…", "Organizing the plan…"),
   activityPreparingSkill: () => t("Preparando uma habilidade…", "Preparing a skill…"),
   runningCommand: (command?: string) =>

@@ -178,6 +178,11 @@ test("what a subagent asks while the line is broken is told, though its session'
   reconnect();
   const card = { type: "permission-asked", request: { id: "p", sessionID: id } };
   await vi.waitFor(() => expect(sink.sessionEvent).toHaveBeenCalledWith(id, card));
+  // So is its end.
+  run.status = "completed";
+  reconnect();
+  const end = { type: "subagent-run", run: { ...run, parentSessionId: id } };
+  await vi.waitFor(() => expect(sink.sessionEvent).toHaveBeenCalledWith(id, end));
 });
 
 test("a request that was stopped as the line broke is stopped on its host once that is back", async () => {

@@ -208,7 +208,7 @@ export class HostListener {
     }
     for (const [id, { remote }] of records.all()) {
       const isGone = remote?.workspaceId === workspaceId && !present.has(id);
-      if (!isGone || !isUnchanged(id) || !progress.isRunning(id)) continue;
+      if (!isGone || !isUnchanged(id) || !progress.isAtWork(id)) continue;
       this.#tellStatus(id, "idle");
       this.#tell(id, { type: "timeline-invalidated" });
     }
@@ -235,7 +235,8 @@ export class HostListener {
     const { runs, questions = [], permissions = [] } = names.timeline(there);
     if (!this.#isCurrent(workspaceId, binding)) return;
     const id = names.id(innerId);
-    if (runs) this.#options.progress.noteRuns(id, runs);
+    const ended = runs ? this.#options.progress.noteRuns(id, runs) : [];
+    for (const run of ended) this.#tell(id, { type: "subagent-run", run });
     const last = there.entries.at(-1);
     if (last?.kind === "tool" && last.tool.output === undefined && !binding.heard.has(id)) {
       const { callId, name, args } = last.tool;

@@ -221,7 +221,9 @@ export class RemoteRunner implements SessionRunner {
     const there = (await this.#request(sessionId, "timeline", { ...(part && { part }) })) as SessionTimeline;
     const timeline = sessionNames(remote.workspaceId).timeline(there);
     const { runs, questions = [], permissions = [], historyUnavailable } = timeline;
-    if (runs) this.#progress.noteRuns(sessionId, runs);
+    for (const run of runs ? this.#progress.noteRuns(sessionId, runs) : []) {
+      void this.#sink.sessionEvent(sessionId, { type: "subagent-run", run });
+    }
     const open = new Set([...questions, ...permissions].map(({ id }) => id));
     // The host may have started anew, or another desktop has answered: the session would seem to wait for good.
     const gone = historyUnavailable ? [] : cards.filter(([id]) => !open.has(id));

@@ -72,11 +72,15 @@ export class SessionProgress {
     return [...(this.#cards.get(id) ?? [])];
   }
 
-  noteRuns(id: string, runs: SubagentRun[]): void {
+  /** Takes over what the host has answered. Answers the runs that have ended unheard. */
+  noteRuns(id: string, runs: SubagentRun[]): SubagentRun[] {
+    const open = this.#openRuns.get(id);
+    const ended = runs.filter((run) => isSubagentRunTerminal(run.status) && open?.delete(run.id));
     this.#runs.delete(id);
     this.#openRuns.delete(id);
     for (const run of runs) this.#noteRun(id, run);
     this.#keep(id);
+    return ended;
   }
 
   adopt(draftId: string, id: string): void {

@@ -30,6 +30,9 @@ export function stateOf(session: Session, sessions: Sessions): { mark: MarkState
     const isCurrent = activity?.state === "running" && activity.label !== "";
     return { mark: "runs", label: isCurrent ? activity.label : activityCopy.activityStarting() };
   }
+  const hasBroken = session.status.value === "error" || session.status.value === "cancelled";
+  // A subagent may go on in the background.
+  if (activity?.state === "running" && !hasBroken) return { mark: "runs", label: activity.label };
   const isOver = activity?.state === "finished" || activity?.state === "failed";
   if (isOver) {
     const label = activity.summary ? `${activity.label} · ${activity.summary}` : activity.label;
