@@ -185,6 +185,24 @@ test("what a subagent asks while the line is broken is told, though its session'
   await vi.waitFor(() => expect(sink.sessionEvent).toHaveBeenCalledWith(id, end));
 });
 
+test("a session that its host no longer has neither works nor waits any more", async () => {
+  const sessions = named(1, {});
+  const { tell, reconnect, noteWork, sink } = await listenTo(sessions);
+  const id = remoteSessionId("a".repeat(32), "s0");
+  const run = { id: "r", parentSessionId: "s0", status: "running" } as SubagentRun;
+  const request = { id: "q", sessionID: "s0", questions: [] };
+  tell({ type: "session", key: "s0", event: { type: "subagent-run", run } });
+  tell({ type: "session", key: "s0", event: { type: "question-asked", request } });
+  sessions.length = 0;
+  reconnect();
+  const ends = [
+    { type: "question-resolved", requestID: "q", rejected: true },
+    { type: "status", status: "idle" },
+  ];
+  for (const end of ends) await vi.waitFor(() => expect(sink.sessionEvent).toHaveBeenCalledWith(id, end));
+  expect(noteWork).toHaveBeenLastCalledWith(id, false);
+});
+
 test("a request that was stopped as the line broke is stopped on its host once that is back", async () => {
   const { harness, request, reconnect, cwd } = await listenTo([]);
   const asked = (wanted: string) => request.mock.calls.filter(([method]) => method === wanted);

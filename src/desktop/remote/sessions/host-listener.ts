@@ -64,8 +64,7 @@ export class HostListener {
       if (status === "disconnected" && !workspaces.isHeld(id)) this.noteAsked(id);
       if (status === "connected") this.#connect(id);
       this.#lookLater(id);
-      // The folder was given up, so no event will end these sessions.
-      if (!workspaces.get(id)) for (const session of progress.atWorkIn(id)) this.#tellStatus(session, "idle");
+      if (!workspaces.get(id)) for (const session of progress.atWorkIn(id)) this.#giveUp(session);
     };
     this.#unsubscribe = workspaces.subscribeStatus(follow);
     for (const { id, status } of workspaces.list()) {
@@ -209,7 +208,7 @@ export class HostListener {
     for (const [id, { remote }] of records.all()) {
       const isGone = remote?.workspaceId === workspaceId && !present.has(id);
       if (!isGone || !isUnchanged(id) || !progress.isAtWork(id)) continue;
-      this.#tellStatus(id, "idle");
+      this.#giveUp(id);
       this.#tell(id, { type: "timeline-invalidated" });
     }
     binding.hasList = true;
@@ -297,6 +296,14 @@ export class HostListener {
     const told = this.#told.get(workspaceId) ?? new ToldElsewhere();
     this.#told.set(workspaceId, told);
     return told;
+  }
+
+  /** No event will end the session: its host no longer has it, or its folder was given up. */
+  #giveUp(id: string): void {
+    const { progress } = this.#options;
+    for (const [, end] of progress.cards(id)) this.#tell(id, end);
+    this.#tellStatus(id, "idle");
+    progress.forget(id);
   }
 
   #tellStatus(id: string, status: TurnStatus, since?: number): void {
