@@ -50,6 +50,18 @@ test("a session begins with the keyboard alone and shows its answer", async () =
   expect(await page.getByRole("textbox", { name: "Mensagem para o agente" }).inputValue()).toBe("");
 });
 
+test("a subagent that works on after its agent's turn can be stopped like that", async () => {
+  const page = await openPage(browser, folder, "code/firstTurn");
+  await page.keyboard.type("Corrija");
+  await page.keyboard.press("Enter");
+  await page.getByText("O atalho está corrigido.").waitFor();
+  const state = { state: "running", unseen: false, label: "Subagente trabalhando…", icon: null, summary: "" };
+  await page.evaluate(`vorq.play.tell(${JSON.stringify({ kind: "activity", activities: { new: state } })})`);
+  await page.getByRole("button", { name: "Parar" }).click();
+  await page.keyboard.press("Control+.");
+  expect(await sent(page, "agent/cancel")).toEqual([{ sessionId: "new" }, { sessionId: "new" }]);
+});
+
 test("a host that names branches without end doesn't hold the page up, and all can be chosen", async () => {
   const page = await openPage(browser, folder, "code/firstTurn");
   await page.evaluate(`{

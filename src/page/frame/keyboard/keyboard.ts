@@ -35,7 +35,11 @@ export function listenToKeys(workbench: Workbench): void {
     const place = workbench.go.place.peek();
     if (isChord(event, STOP, onMac) && place.tab === "agent") {
       event.preventDefault();
-      if (place.session.status.peek() === "running") void workbench.conversation.stop(place.session);
+      const { session } = place;
+      // A subagent may go on in the background.
+      const told = workbench.sessions.activities.peek()[session.id.peek() ?? ""];
+      const isAtWork = session.status.peek() === "running" || told?.state === "running";
+      if (isAtWork) void workbench.conversation.stop(session);
       return;
     }
     if (isChord(event, STOP, onMac) && place.tab === "chat") {

@@ -25,7 +25,7 @@ export function RunState({ session }: { session: Session }) {
     <>
       <Mark state={mark} />
       {/* Before the text, so that the button does not move when the text changes. */}
-      {isRunning && (
+      {(isRunning || mark === "runs") && (
         <button
           type="button"
           class="button stop"
