@@ -3,6 +3,7 @@ import { afterEach, beforeEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
 import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
+import { subagentSummary } from "../../engine/host-tools/subagent-tools.ts";
 import { ChildAnswer } from "./life/child-answer.ts";
 import type { SubagentDeliveryReceipt } from "./manager-state.ts";
 import { SubagentRunStore } from "./records/run-store.ts";
@@ -234,6 +235,16 @@ test("another process stops a run by its record, and one that is gone leaves its
   elsewhere.update(id, (run) => ({ ...run, status: "running" }));
   const [recovered] = elsewhere.recover(() => false);
   expect(recovered).toMatchObject({ status: "interrupted", delivery: { state: "suppressed" } });
+});
+
+test("a subagent that ends with the program isn't told as stopped on purpose", async () => {
+  const turn = await subagents.turn();
+  await subagents.manager.run("parent", { ...reader(), mode: "background" }, turn);
+  await subagents.child();
+  subagents.manager.dispose();
+  const [run] = subagents.options.store?.list() ?? [];
+  const error = expect.stringContaining("exited before it finished");
+  expect(run && subagentSummary(run)).toMatchObject({ status: "cancelled", error });
 });
 
 test("runs that were over long ago are recovered all the same when they have changed since", async () => {

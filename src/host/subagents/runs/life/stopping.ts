@@ -4,6 +4,7 @@ import { errorMessage } from "../../../../shared/text/error-message.ts";
 import { log } from "../../../diagnostics/log.ts";
 import { isOwn, type LiveSubagentRun, type ManagerState } from "../manager-state.ts";
 import { isGone } from "../parent-turns.ts";
+import { ownerExited } from "../records/run-store.ts";
 import { ownedRun, readerOf } from "../run-queries.ts";
 import { hostScheduler } from "./child-scheduler.ts";
 import { endChild, finishRun, publishRun, storeEndLater } from "./run-end.ts";
@@ -121,7 +122,7 @@ export function disposeManager(manager: ManagerState): void {
   manager.workflows.existing?.dispose();
   for (const timer of manager.deliveryRetries.values()) clearTimeout(timer);
   manager.deliveryRetries.clear();
-  for (const live of [...manager.live.values()]) stopLive(manager, live);
+  for (const live of [...manager.live.values()]) stopLive(manager, live, ownerExited());
   for (const harness of manager.stopping.keys()) void harness.dispose();
   manager.stopping.clear();
   manager.parents.clear();
@@ -161,9 +162,10 @@ function withoutDelivery(run: SubagentRun): SubagentRun | undefined {
   return { ...run, updatedAt: Date.now(), delivery: { ...delivery, state: "suppressed" } };
 }
 
-function stopLive(manager: ManagerState, live: LiveSubagentRun): void {
+/** `reason`: why, unless somebody wanted it. */
+function stopLive(manager: ManagerState, live: LiveSubagentRun, reason?: string): void {
   hostScheduler.remove(live.run.id);
-  finishRun(manager, live, "cancelled");
+  finishRun(manager, live, "cancelled", reason);
   void endChild(manager, live);
 }
 

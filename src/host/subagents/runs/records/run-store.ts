@@ -279,6 +279,12 @@ function writeSettled(file: string, settled: SettledRuns): void {
   }
 }
 
+export const ownerExited = () =>
+  t(
+    "O processo responsável por este subagente encerrou antes da conclusão.",
+    "The process owning this child exited before it finished.",
+  );
+
 function recoveredRun(run: SubagentRun, isAlive: OwnerTest): SubagentRun | undefined {
   const { delivery } = run;
   const updatedAt = Date.now();
@@ -295,10 +301,7 @@ function recoveredRun(run: SubagentRun, isAlive: OwnerTest): SubagentRun | undef
     status: "interrupted",
     updatedAt,
     finishedAt: updatedAt,
-    error: t(
-      "O processo responsável por este subagente encerrou antes da conclusão.",
-      "The process owning this child exited before it finished.",
-    ),
+    error: ownerExited(),
     delivery: { ...delivery, state: "suppressed" },
   };
 }
