@@ -1,5 +1,6 @@
 import type { ComponentChildren } from "preact";
 import { useEffect, useState } from "preact/hooks";
+import type { SessionMeta } from "../../../shared/protocol/agent-events.ts";
 import type { AnswerOf } from "../../../shared/protocol/requests.ts";
 import {
   PROJECT_MEMORY_MAX_ENTRIES,
@@ -89,9 +90,12 @@ function Preferences({ project, state, changed, readAgain }: PreferencesProps) {
     if (!isDone) await readAgain();
     return isDone;
   };
+  // Only a subagent may be at work, or wait for an answer.
+  const isAtWork = ({ id, status }: SessionMeta) =>
+    status === "running" || ["running", "waiting"].includes(sessions.activities.value[id]?.state ?? "");
   // The preferences also apply in the project's working copies.
   const running = sessions.list.value.filter(
-    ({ cwd, copyOf, status }) => status === "running" && projects.projectOf(copyOf ?? cwd) === project,
+    (meta) => isAtWork(meta) && projects.projectOf(meta.copyOf ?? meta.cwd) === project,
   );
   const warning = running.length > 0 && (
     <p class="dim">
