@@ -102,7 +102,7 @@ export class AgentActivityCenter {
 
   /** The session goes on under another id, without its last turns. Subagents of the others may wait for an answer. */
   follow(from: string, to: string): void {
-    // Those that go on tell of themselves with their next step.
+    // Those that go on have told of themselves under the new one.
     this.#runs.get(from)?.subagents.clear();
     this.#showRest(from);
     if (this.#board.get(from)?.state !== "waiting") return;

@@ -365,7 +365,9 @@ test("what a parent had begun works on for it under its new id; what came later 
   await begin();
   vi.useRealTimers();
   const [kept, gone] = [await subagents.child(0), await subagents.child(1)];
+  subagents.events.length = 0;
   await subagents.manager.moveParent("parent", "moved", 2);
+  expect(subagents.events).toMatchObject([{ run: { id: early.id, parentSessionId: "moved" } }]);
   expect([kept.disposed, gone.disposed]).toEqual([false, true]);
   expect(kept.options?.subagentChild?.parentSessionId).toBe("moved");
   kept.answer("Found.");

@@ -59,6 +59,7 @@ export async function moveParent(
     if (run.parentSessionId !== parentSessionId || run.createdAt >= end) continue;
     live.run = { ...run, parentSessionId: to };
     for (const { request } of interactions.values()) request.sessionID = to;
+    publishRun(manager, live.run);
   }
   await deleteParent(manager, parentSessionId, manager.store.list(to));
 }
