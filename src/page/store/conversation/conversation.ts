@@ -1,4 +1,3 @@
-import type { GitPrep } from "../../../shared/git/repo-info.ts";
 import { isElsewhere } from "../../../shared/places/place.ts";
 import type { AgentIntent } from "../../../shared/protocol/agent-events.ts";
 import type { PermissionMode } from "../../../shared/settings/settings.ts";
@@ -13,7 +12,7 @@ import { type Add, attachFiles } from "./attachments.ts";
 import { createAttempts } from "./attempt.ts";
 import { createEarlierRequests, type EarlierRequests } from "./earlier-requests.ts";
 import { createSending, type Sending } from "./sending.ts";
-import { modesOf, type Places, storeModes } from "./starting.ts";
+import { modesOf, type Places, type StartOptions, storeModes } from "./starting.ts";
 
 /**
  * The person's actions in a conversation. Failures are shown in the session's `problem`, and unsent texts return to
@@ -21,7 +20,7 @@ import { modesOf, type Places, storeModes } from "./starting.ts";
  */
 export interface Conversation extends EarlierRequests, Pick<Sending, "stop" | "sendNow"> {
   /** Sends the console's text: as a new turn, into the running one, or after it, depending on the settings. */
-  send(session: Session, git?: GitPrep): Promise<void>;
+  send(session: Session, git?: StartOptions["git"]): Promise<void>;
   sendText(session: Session, text: string, intent?: AgentIntent): Promise<void>;
   /** Adds files to the unsent request, or to another text, as `add` does. */
   attach(session: Session, files: readonly File[], add?: Add): Promise<void>;

@@ -16,7 +16,7 @@ import { joinWritings, type Writing, type WrittenRequest } from "../writing/writ
 import type { Attempts } from "./attempt.ts";
 
 export interface StartOptions {
-  git?: GitPrep;
+  git?: GitPrep | Promise<GitPrep | undefined>;
 }
 
 /** The places where new sessions can begin. */
@@ -87,11 +87,11 @@ export function createStarting(options: SendingOptions): Starting {
     let isAtWork = false;
     const begin = async () => {
       // The place may exist already although the first attempt was stopped.
-      await settle(session);
+      const [git] = await Promise.all([startOptions.git, settle(session)]);
       const model = isNew ? firstModel(session, settings) : "";
       isAtWork = await startAgent(options, session, request, {
         ...(model && { model }),
-        ...startOptions,
+        ...(git && { git }),
         ...(writing.intent && { intent: writing.intent }),
         ...modes,
         ...(session.history.peek() === "read" && { turnIndex }),

@@ -95,6 +95,19 @@ test("a text stays with the folder for which it was begun, whatever is used mean
   expect([projects.recent.value[0], session.folder.value]).toEqual(["/blog", "/shop"]);
 });
 
+test("a separate copy that was asked for is made also when a large folder tells its branches late", async () => {
+  const { conversation, host, session, vorq } = await begin();
+  const git = gitChoiceOf(host, session);
+  git.separate(true);
+  git.read("/shop", true);
+  write(session, "go");
+  void conversation.send(session, git.chosen());
+  await vi.waitFor(() => {
+    const started = vorq.calls.find(({ method }) => method === "agent/start");
+    expect(started?.params).toMatchObject({ git: { worktree: true, baseBranch: "main" } });
+  });
+});
+
 test("the branch and the cloud's repositories come back with the text", async () => {
   const first = await begin();
   const read = async ({ host, session }: typeof first) => {

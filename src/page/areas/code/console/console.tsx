@@ -1,9 +1,9 @@
 import { effect, useComputed, useSignal } from "@preact/signals";
 import type { ComponentChildren } from "preact";
 import { useId, useLayoutEffect, useRef } from "preact/hooks";
-import type { GitPrep } from "../../../../shared/git/repo-info.ts";
 import { CLOUD_FOLDER, isElsewhere } from "../../../../shared/places/place.ts";
 import { NotKept } from "../../../pieces/not-kept.tsx";
+import type { StartOptions } from "../../../store/conversation/starting.ts";
 import type { Session } from "../../../store/session/session.ts";
 import { consoleToolsOf, useWorkbench } from "../../../store/workbench.ts";
 import { hasContent } from "../../../store/writing/writing.ts";
@@ -36,7 +36,7 @@ interface ConsoleProps {
   /** The content above the text field: the run's state, or the choices for a new session. */
   children: ComponentChildren;
   /** Set for a session that does not exist yet. */
-  git?: () => GitPrep | undefined;
+  git?: () => StartOptions["git"];
   /** The text can't be sent yet. */
   waits?: boolean;
 }

@@ -22,7 +22,8 @@ export interface GitChoice {
   read(folder: string, isInReach: boolean): void;
   separate(isSeparate: boolean): void;
   check(): Promise<void>;
-  chosen(): GitPrep | undefined;
+  /** A promise while a large folder has not told its branches yet. */
+  chosen(): GitPrep | undefined | Promise<GitPrep | undefined>;
 }
 
 /** Kept with the session, so that the choice survives a failed start and a look at another session. */
@@ -38,6 +39,7 @@ function createGitChoice(host: Host, session: Session): GitChoice {
   const newBranch = signal(str(kept?.newBranch));
   const problem = signal("");
   let cwd = str(kept?.folder);
+  let reading = Promise.resolve();
   effect(() => {
     const isChosen = base.value !== "" && (isSeparate.value || base.value !== current.value);
     const chosen = {
@@ -83,6 +85,14 @@ function createGitChoice(host: Host, session: Session): GitChoice {
     if (cwd === folder && newBranch.peek() === "") newBranch.value = branch;
   };
 
+  const prepFor = (): GitPrep | undefined => {
+    if (base.peek() === "") return undefined;
+    if (isSeparate.peek() && !isElsewhere(cwd)) {
+      return { worktree: true, branch: newBranch.peek().trim(), baseBranch: base.peek() };
+    }
+    return base.peek() === current.peek() ? undefined : { worktree: false, branch: base.peek() };
+  };
+
   return {
     branches,
     refusal,
@@ -91,13 +101,14 @@ function createGitChoice(host: Host, session: Session): GitChoice {
     isSeparate,
     newBranch,
     problem,
-    read: (folder, isInReach) =>
-      void read(folder, isInReach).catch((error) => {
+    read(folder, isInReach) {
+      reading = read(folder, isInReach).catch((error) => {
         if (cwd !== folder || branches.peek()) return;
         // The failure does not mean that there is no repository.
         refusal.value = errorMessage(error);
         branches.value = [];
-      }),
+      });
+    },
     separate(wanted) {
       isSeparate.value = wanted;
       if (wanted) void suggest(cwd).catch(() => undefined);
@@ -108,11 +119,13 @@ function createGitChoice(host: Host, session: Session): GitChoice {
       if (newBranch.peek() === name) problem.value = answer.ok ? "" : answer.reason;
     },
     chosen() {
-      if (base.peek() === "") return undefined;
-      if (isSeparate.peek() && !isElsewhere(cwd)) {
-        return { worktree: true, branch: newBranch.peek().trim(), baseBranch: base.peek() };
-      }
-      return base.peek() === current.peek() ? undefined : { worktree: false, branch: base.peek() };
+      const isKnown = branches.peek() !== null || base.peek() !== "";
+      if (isKnown || !isSeparate.peek() || isElsewhere(cwd)) return prepFor();
+      return reading.then(() => {
+        // Without a copy, the agent would work where the person did not want it.
+        if (refusal.peek() !== "") throw new Error(refusal.peek());
+        return prepFor();
+      });
     },
   };
 }
