@@ -246,6 +246,23 @@ test("a session's permissions go on in a branch, also those that were chosen whi
   expect(twin?.permissionMode.value).toBe("always-ask");
 });
 
+test("a model that is chosen while a session begins holds for its next request", async () => {
+  const { sessions, conversation, requests } = openWorkbench({
+    "agent/start": async (_, play) => {
+      await play.wait(5);
+      return { sessionId: "new" };
+    },
+    "sessions/setModel": {},
+  });
+  const session = sessions.draft();
+  write(session, "Begin");
+  const sent = conversation.send(session);
+  await vi.waitFor(() => expect(requests("agent/start")).toHaveLength(1));
+  await conversation.setModel(session, "atlas");
+  await sent;
+  expect(requests("sessions/setModel")).toEqual([{ sessionId: "new", model: "atlas" }]);
+});
+
 test("planning that is chosen while the host takes a request is not lost with what that stores", async () => {
   let stored = "build";
   const { sessions, conversation } = openWorkbench({

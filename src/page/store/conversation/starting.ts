@@ -85,9 +85,11 @@ export function createStarting(options: SendingOptions): Starting {
     session.runsWith = modes;
     stopped.delete(session);
     let isAtWork = false;
+    let chosenModel: string | undefined;
     const begin = async () => {
       // The place may exist already although the first attempt was stopped.
       const [git] = await Promise.all([startOptions.git, settle(session)]);
+      chosenModel = session.model.peek();
       const model = isNew ? firstModel(session, settings) : "";
       isAtWork = await startAgent(options, session, request, {
         ...(model && { model }),
@@ -108,6 +110,11 @@ export function createStarting(options: SendingOptions): Starting {
       const chosen = modesOf(session, settings);
       const isOther = chosen.mode !== modes.mode || chosen.permissionMode !== modes.permissionMode;
       if (isOther) await attempt(session, () => storeModes(host, session, chosen));
+      const model = session.model.peek() ?? "";
+      const sessionId = session.id.peek() ?? "";
+      if (isNew && model !== (chosenModel ?? "")) {
+        await attempt(session, () => host.request("sessions/setModel", { sessionId, model }));
+      }
       return;
     }
     // Deliver the host's events about the failed attempt first, so that they are removed together with it.
