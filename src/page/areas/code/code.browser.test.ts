@@ -112,6 +112,22 @@ test("what dictation says covers the console's buttons, not the other way round"
   await speaking.waitFor({ state: "detached" });
 });
 
+test("a new session shows the branch to which the person has switched in a terminal", async () => {
+  const page = await openPage(browser, folder, "code/start");
+  const branch = page.getByRole("button", { name: /branch vorq\/atalhos/ });
+  await branch.waitFor();
+  await page.evaluate(`{
+    const { request } = vorq;
+    vorq.request = async (method, params) => {
+      const answer = await request(method, params);
+      return method === "git/info" ? { repo: { ...answer.repo, currentBranch: "main" } } : answer;
+    };
+    vorq.play.tell({ kind: "activated" });
+  }`);
+  await page.getByRole("button", { name: /branch main/ }).waitFor();
+  expect(await branch.count()).toBe(0);
+});
+
 test("what was just typed is kept before a chord can close the window", async () => {
   const page = await openPage(browser, folder, "code/firstTurn");
   await page.getByRole("textbox", { name: "Mensagem para o agente" }).focus();

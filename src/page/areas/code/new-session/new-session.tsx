@@ -38,6 +38,12 @@ export function NewSession({ session }: { session: Session }) {
   useSignalEffect(() => projects.suggest(session));
   const isInReach = () => hosts.reach(session.folder.value) !== undefined;
   useSignalEffect(() => git.read(session.folder.value, isInReach()));
+  useSignalEffect(() => {
+    // The person may have switched to another branch in a terminal.
+    const branch = projects.repositories.value.get(session.folder.value)?.currentBranch;
+    const shown = git.current.peek();
+    if (branch && shown && branch !== shown) git.read(session.folder.value, isInReach());
+  });
   const pick = async () => {
     const folder = await projects.pick();
     if (folder) projects.choose(session, folder);
