@@ -23,6 +23,8 @@ export function beginRun(session: Session, now: number): void {
     session.status.value = "running";
     session.startedAt.value = now;
     session.plan.value = [];
+    // The host may begin by itself, with the modes that the person has chosen since.
+    delete session.runsWith;
     endTexts(session, now);
     // The request for this run was shown just before it.
     session.arrived = session.arrived.filter((arrival) => "turn" in arrival).slice(-1);

@@ -63,6 +63,7 @@ export function Console({ session, children, git, waits = false }: ConsoleProps)
       {!isNew && <FollowUps session={session} />}
       {layout.tooLong.value.has(session.id.value ?? "") && <p class="not-kept">{texts.tooLong()}</p>}
       <NotKept />
+      <EarlierModes session={session} />
       <div class={`console${isDropping ? " dropping" : ""}`} data-region>
         {(isDropping || children) && (
           <div class="state">{isDropping ? attachmentTexts.drop() : children}</div>
@@ -107,6 +108,22 @@ export function Console({ session, children, git, waits = false }: ConsoleProps)
         </div>
       </div>
     </div>
+  );
+}
+
+/** Says that what the person has chosen during a run does not count for it. */
+function EarlierModes({ session }: { session: Session }) {
+  const { settings } = useWorkbench();
+  const permissionMode = session.permissionMode.value ?? settings.current.value.permissionMode;
+  const mode = session.mode.value;
+  const { runsWith } = session;
+  const isRunning = session.status.value === "running" && session.folder.value !== CLOUD_FOLDER;
+  if (!isRunning || !runsWith) return null;
+  if (runsWith.mode === mode && runsWith.permissionMode === permissionMode) return null;
+  return (
+    <p class="not-kept" role="status">
+      {texts.earlierModes()}
+    </p>
   );
 }
 

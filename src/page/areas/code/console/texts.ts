@@ -47,6 +47,11 @@ export const texts = {
       "Este texto é longo demais para ficar salvo aqui. Envie-o antes de fechar a janela.",
       "This text is too long to be saved here. Send it before you close the window.",
     ),
+  earlierModes: () =>
+    text(
+      "O pedido em andamento continua com o modo e as permissões de antes. Os novos valem a partir do próximo.",
+      "The running request goes on with the earlier mode and permissions. The new ones count from the next one.",
+    ),
   later: () => text("Depois:", "Next:"),
   delivering: () => text("Entregando:", "Delivering:"),
   editLater: () => text("Editar", "Edit"),
