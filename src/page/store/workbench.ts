@@ -12,6 +12,7 @@ import { createSettings, type Settings } from "./account/settings.ts";
 import type { Area, PanelArea } from "./area.ts";
 import { type Chats, createChats } from "./chats/chats.ts";
 import { type Conversation, createConversation } from "./conversation/conversation.ts";
+import { tellFailure } from "./conversation/failure.ts";
 import type { Layout } from "./kept/layout.ts";
 import { createProjects, type Projects } from "./places/projects.ts";
 import { createRemoteHosts, type RemoteHosts } from "./places/remote-hosts.ts";
@@ -69,10 +70,9 @@ export function createWorkbench(host: Host, areas: readonly Area[], layout: Layo
     hosts: createRemoteHosts(host),
     sessions,
     account: createAccount(host, settings, models),
-    conversation: createConversation(host, sessions, settings, places, (session, problem) => {
-      const isSeen = workbench.go.place.peek().tab === "agent" && panes.sessions.peek().includes(session);
-      if (!isSeen) workbench.notice.value = problem;
-    }),
+    conversation: createConversation(host, sessions, settings, places, (session, problem) =>
+      tellFailure(workbench, session, problem),
+    ),
     chats: createChats(host, layout),
     panes,
     go: createGo(host, sessions, panes),
