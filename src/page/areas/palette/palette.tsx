@@ -31,7 +31,8 @@ export function Palette({ close }: { close: () => void }) {
   const dialog = useModal({ closesBeside: true });
   const listId = useId();
   const typed = useSignal("");
-  const chosen = useSignal(0);
+  /** The key of the entry to which the person went: the list changes while sessions work and searches answer. */
+  const chosen = useSignal("");
   const hits = useSignal<readonly SessionSearchResult[]>([]);
   const chatHits = useSignal<readonly SessionSearchResult[]>([]);
 
@@ -69,7 +70,8 @@ export function Palette({ close }: { close: () => void }) {
       chats: chatHits.value,
     });
   });
-  const position = Math.min(chosen.value, entries.value.length - 1);
+  const found = entries.value.findIndex((entry) => keyOf(entry) === chosen.value);
+  const position = Math.min(Math.max(found, 0), entries.value.length - 1);
 
   const run = (entry: Entry | undefined) => {
     if (!entry) return;
@@ -87,9 +89,9 @@ export function Palette({ close }: { close: () => void }) {
   };
   const onKeyDown = (event: KeyboardEvent) => {
     if (event.isComposing) return;
-    const count = entries.value.length;
     const step = { ArrowDown: 1, ArrowUp: -1 }[event.key];
-    if (step && count > 0) chosen.value = (position + step + count) % count;
+    const next = step && entries.value.at((position + step) % entries.value.length);
+    if (next) chosen.value = keyOf(next);
     else if (event.key === "Enter") run(entries.value[position]);
     else return;
     event.preventDefault();
@@ -114,7 +116,7 @@ export function Palette({ close }: { close: () => void }) {
           placeholder={shellCopy.paletteAccessibilityLabel()}
           onInput={(event) => {
             typed.value = event.currentTarget.value;
-            chosen.value = 0;
+            chosen.value = "";
           }}
           onKeyDown={onKeyDown}
         />
@@ -126,7 +128,7 @@ export function Palette({ close }: { close: () => void }) {
             id={`${listId}-${index}`}
             isChosen={index === position}
             choose={() => {
-              chosen.value = index;
+              chosen.value = keyOf(entry);
             }}
             run={() => run(entry)}
           >

@@ -41,6 +41,20 @@ test("the keyboard comes back to the console, from the settings and after an act
   await expect.poll(isWriting).toBe(true);
 });
 
+test("the entry to which one has gone in the palette stays chosen while sessions change places", async () => {
+  const page = await openPage(browser, folder, "palette/palette");
+  const chosen = page.getByRole("option", { selected: true });
+  await chosen.getByText("Carrinho").waitFor();
+  for (const _ of ["Relatório", "fevereiro"]) await page.keyboard.press("ArrowDown");
+  await chosen.getByText("fevereiro").waitFor();
+  await page.evaluate(`vorq.request("app/shell/sessions", {}).then(({ snapshot }) => {
+    const sessions = snapshot.sessions.toReversed();
+    vorq.play.tell({ kind: "sessions", snapshot: { ...snapshot, sessions } });
+  })`);
+  await page.getByRole("option").first().getByText("fevereiro").waitFor();
+  expect(await chosen.textContent()).toContain("fevereiro");
+});
+
 test("a page chosen in the palette has its entry in view, with the keyboard", async () => {
   const page = await openPage(browser, folder, "general/general");
   await page.setViewportSize({ width: 1000, height: 400 });
