@@ -163,6 +163,19 @@ test("consent is given on purpose: a card takes no focus and no click in its fir
   expect(await focused(page)).toBe("Mensagem para o agente");
 });
 
+test("a double-click removes one waiting message, not the one above it too", async () => {
+  const page = await openPage(browser, folder, "code/running");
+  await page.getByRole("button", { name: "Permitir uma vez" }).waitFor();
+  const remove = page.getByRole("button", { name: "Remover", exact: true });
+  for (const text of ["Depois os testes", "E o texto"]) {
+    await page.keyboard.type(text);
+    await page.keyboard.press("Enter");
+    await page.getByText(text).waitFor();
+  }
+  await remove.last().dblclick();
+  expect(await remove.count()).toBe(1);
+});
+
 test("the card for an edit shows what it would change", async () => {
   const page = await openPage(browser, folder, "code/running");
   await page.getByRole("button", { name: "Permitir uma vez" }).waitFor();
