@@ -476,6 +476,21 @@ test("a text written for other modes than those of the running turn waits for it
   );
 });
 
+test("a text that waits is carried out, though the next one is to be a plan", async () => {
+  const { sessions, conversation, send, requests } = openWorkbench({
+    "agent/start": { sessionId: "s1" },
+    "sessions/timeline": { entries: [] },
+  });
+  const session = sessions.open("s1");
+  await conversation.sendText(session, "First");
+  await conversation.sendText(session, "Second");
+  session.mode.value = "plan";
+  await send("s1", ...done);
+  await vi.waitFor(() =>
+    expect(requests("agent/start").at(-1)).toMatchObject({ prompt: "Second", mode: "build" }),
+  );
+});
+
 test("a text delivered at once also joins a subagent's result that it meets on its way, before later texts", async () => {
   const { sessions, conversation, requests } = openWorkbench(
     {

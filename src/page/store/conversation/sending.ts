@@ -6,7 +6,6 @@ import { hasContent, type Writing } from "../writing/writing.ts";
 import {
   createStarting,
   modesFor,
-  modesOf,
   type SendingOptions,
   type Starting,
   type StartOptions,
@@ -27,8 +26,7 @@ export function createSending(options: SendingOptions): Sending {
 
   const send = async (session: Session, written: Writing, startOptions: StartOptions = {}) => {
     if (!hasContent(written)) return;
-    const isPlanned = modesOf(session, settings).mode === "plan";
-    const writing: Writing = isPlanned ? { ...written, asksPlan: true } : written;
+    const writing: Writing = { ...written, mode: modesFor(written, session, settings).mode };
     // The number of the next request is only known from the history, which a remote host may send late or never.
     const isUnread = session.id.peek() !== null && session.history.peek() !== "read";
     // The host takes no request while it has the conversation summarised.

@@ -163,9 +163,9 @@ export const modesOf = (session: Session, settings: Settings) => ({
 });
 
 /** The modes for a message that may have waited, while the person chose others for the next one. */
-export const modesFor = ({ asksPlan }: Writing, session: Session, settings: Settings) => ({
+export const modesFor = ({ mode }: Writing, session: Session, settings: Settings) => ({
   ...modesOf(session, settings),
-  ...(asksPlan && { mode: "plan" as const }),
+  ...(mode && { mode }),
 });
 
 /** Stores the modes at the host, since it may start the next turn itself, for instance for a subagent's result. */

@@ -294,11 +294,12 @@ function readWriting(value: unknown): Writing {
   });
   // Checked by the host.
   const intent = record?.intent as AgentIntent | undefined;
+  const mode = record?.mode;
   const sentAt = asNumber(record?.sentAt);
   return {
     ...{ text: str(record?.text), references, attachments },
     ...(intent && { intent }),
-    ...(record?.asksPlan === true && { asksPlan: true as const }),
+    ...((mode === "plan" || mode === "build") && { mode }),
     ...(sentAt && { sentAt }),
   };
 }

@@ -1,5 +1,6 @@
 import type { AttachmentReference } from "../../../shared/prompts/attachment-block.ts";
 import type { AgentIntent } from "../../../shared/protocol/agent-events.ts";
+import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
 
 /** An earlier session that is named in the text. */
 export interface SessionReference {
@@ -14,8 +15,8 @@ export interface Writing {
   attachments: readonly AttachmentReference[];
   /** Why the page has written this text. Removed when the person takes it back into the console. */
   intent?: AgentIntent;
-  /** It was sent in plan mode, and stays a request for a plan while it waits. */
-  asksPlan?: true;
+  /** The mode in which it was sent, and which it keeps while it waits. */
+  mode?: AgentMode;
   /** When the page sent it into a running turn, as long as the host has not answered. */
   sentAt?: number;
 }

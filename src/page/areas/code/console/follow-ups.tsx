@@ -27,7 +27,9 @@ export function FollowUps({ session }: { session: Session }) {
         <li key={followUp}>
           <span class="faint">{texts.later()}</span>
           <span class="grow cut">{requestName(followUp)}</span>
-          {followUp.asksPlan && <span class="faint">{codeTexts.modes.plan()}</span>}
+          {followUp.mode && followUp.mode !== session.mode.value && (
+            <span class="faint">{codeTexts.modes[followUp.mode]()}</span>
+          )}
           {!isRunning && (
             <button type="button" class="button" onClick={() => conversation.sendNow(session, followUp)}>
               {texts.sendLater()}
