@@ -109,7 +109,14 @@ export async function findCheckpoint(
   if (!repository) return "no-checkpoint";
   const { root, gitDir } = repository;
 
-  await commitsEnded(gitDir);
+  if (!(await commitsEnded(gitDir))) {
+    throw new Error(
+      t(
+        "Há um commit em andamento nesta pasta. Espere ele terminar ou pare-o, e tente de novo.",
+        "A commit is in progress in this folder. Wait until it ends, or stop it, and try again.",
+      ),
+    );
+  }
   const began = Date.now();
   // On a full disk, the clock can't be read.
   const { ahead } = await driveClock(root).catch(() => ({ ahead: 0 }));

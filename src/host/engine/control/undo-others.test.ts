@@ -2,7 +2,7 @@ import { execFileSync } from "node:child_process";
 import { closeSync, existsSync, mkdirSync, openSync, rmSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test, vi } from "vitest";
 import { operationFolder } from "../../git/selective-commit/leftovers.ts";
 import { RealHost } from "../real-host.fixture.ts";
 
@@ -292,6 +292,18 @@ test("an undo also takes back what the hooks of a commit under way have set asid
   host.write("a.txt", "1\n");
   rmSync(commit, { recursive: true });
   expect(await undone).toMatchObject({ restored: ["a.txt"], failed: [] });
+});
+
+test("while a commit takes too long, an undo is refused instead of missing what its hooks have set aside", async () => {
+  const id = await runs("echo 1 > a.txt");
+  await host.agent.planTurnRestore(id, 0);
+  await operationFolder(join(host.cwd, ".git"), "selection");
+  rmSync(join(host.cwd, "a.txt"));
+  const { now } = Date;
+  let passed = 0;
+  const clock = vi.spyOn(Date, "now").mockImplementation(() => now() + 1000 * passed++);
+  onTestFinished(() => clock.mockRestore());
+  await expect(host.agent.restoreTurn(id, 0)).rejects.toThrow("A commit is in progress");
 });
 
 test("a merge that the person has begun goes on after an undo", async () => {

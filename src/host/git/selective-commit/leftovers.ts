@@ -81,10 +81,17 @@ function isUnderWay(folder: string): boolean {
 /** When a folder was not touched for so long, or since the machine's start, another process has its process id. */
 const isOld = ({ mtimeMs }: Stats) => Date.now() - mtimeMs > Math.min(LONGEST_MS, uptime() * 1000);
 
-/** Waits until no commit is under way: hooks may have set aside the changes that it leaves out. */
-export async function commitsEnded(gitDir: string): Promise<void> {
+/**
+ * Waits until no commit is under way: hooks may have set aside the changes that it leaves out. False when one takes too
+ * long.
+ */
+export async function commitsEnded(gitDir: string): Promise<boolean> {
   const until = Date.now() + LONGEST_WAIT_MS;
-  while (isDirectory(gitDir) && commitUnderWay(gitDir, () => true) && Date.now() < until) await delay(100);
+  while (isDirectory(gitDir) && commitUnderWay(gitDir, () => true)) {
+    if (Date.now() >= until) return false;
+    await delay(100);
+  }
+  return true;
 }
 
 export const askToStop = (folder: string) => writeFileSync(join(folder, STOP_FILE), "");

@@ -442,7 +442,7 @@ test("no request waits for the commit of a killed workbench whose process id thi
   const root = temporaryRepository();
   mkdirSync(join(root, `.git/commit-selection-${process.pid}-x`));
   const held = pause(5000, "held up");
-  expect(await Promise.race([commitsEnded(join(root, ".git")), held])).toBeUndefined();
+  expect(await Promise.race([commitsEnded(join(root, ".git")), held])).toBe(true);
 });
 
 test("what a hook leaves running holds nobody up, and may go on talking", async () => {
