@@ -132,7 +132,7 @@ function repository() {
   const tell = (event: ShellEvent) => {
     for (const hear of listeners) hear(event);
   };
-  return { state, host: { request, onShellEvent } as unknown as Host, tell };
+  return { state, answers, host: { request, onShellEvent } as unknown as Host, tell };
 }
 
 test("nothing is drawn again while the agent goes on with the same file", async () => {
@@ -185,6 +185,16 @@ test("a commit that was begun outlives the window: its message, and what was lef
   expect((await open()).changes.message.value).toBe("");
   state.paths = ["b", "c"];
   expect((await open()).picked).toEqual(["c"]);
+});
+
+test("a commit under way shows at once", async () => {
+  const { state, answers, host } = repository();
+  state.isCommitting = true;
+  // As long as the commit's hooks run, the host doesn't know what the session has changed.
+  answers["checkpoint/changed"] = () => new Promise(() => {});
+  const changes = createChanges(host, newSession("d", "s", "/r"), createLayout(undefined, undefined));
+  void changes.read();
+  await vi.waitFor(() => expect(changes.scope.value?.isCommitting).toBe(true));
 });
 
 test("a commit that failed while the window was closed is told once", async () => {

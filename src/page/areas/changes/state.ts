@@ -215,7 +215,8 @@ export function createChanges(host: Host, session: Session, drafts: KeptDrafts):
         host.request("app/git/inspect", { dir }),
         host.request("git/changes", { cwd: dir, range: "HEAD" }),
       ]);
-      const own = await readChanged(now);
+      // While a commit's hooks run, the host doesn't answer this, and the person may want to stop that commit.
+      const own = now.isCommitting ? changed.peek() : await readChanged(now);
       batch(() => {
         changed.value = own;
         takeChanged(scope, now);
