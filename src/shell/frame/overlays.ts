@@ -211,6 +211,8 @@ export function overlays(style: string): void {
           menu.addEventListener("keydown", (event) => {
             event.preventDefault();
             event.stopPropagation();
+            // Where the pointer has just been no longer counts.
+            clearTimeout(waiting as number);
             const current = rows.find(({ row }) => row === event.target);
             if (event.key === "ArrowDown" || event.key === "ArrowUp")
               step(menu, event.key === "ArrowDown" ? 1 : -1);
