@@ -137,6 +137,20 @@ test("a stop that reaches the host before the request does is told again", async
   expect(order).toEqual(["stopped false", "started", "stopped true"]);
 });
 
+test("a new session can be stopped while it waits for the branches of a large folder", async () => {
+  const { sessions, conversation, requests } = openWorkbench({ "agent/start": { sessionId: "new" } });
+  const session = sessions.draft();
+  write(session, "Begin");
+  let tell = () => {};
+  const branches = new Promise<undefined>((resolve) => (tell = () => resolve(undefined)));
+  const sent = conversation.send(session, branches);
+  await new Promise((resolve) => setTimeout(resolve, 5));
+  await conversation.stop(session);
+  tell();
+  await sent;
+  expect([session.writing.value.text, requests("agent/start")]).toEqual(["Begin", []]);
+});
+
 test("a request that cannot start goes back to the console with the reason", async () => {
   const failed: AgentEvent[] = [
     ...[running, { type: "error", message: "No credential." } as const],

@@ -54,11 +54,13 @@ export function createStarting(options: SendingOptions): Starting {
   /** Sessions whose place is being prepared: there is no agent to stop yet. */
   const settling = new Map<Session, AbortController>();
 
-  const settle = async (session: Session) => {
+  const settle = async (session: Session, { git }: StartOptions) => {
     const stop = new AbortController();
     settling.set(session, stop);
     try {
-      await Promise.race([places.settle(session, stop.signal), stopOf(stop.signal)]);
+      const prepared = Promise.all([git, places.settle(session, stop.signal)]);
+      const [prep] = await Promise.race([prepared, stopOf(stop.signal)]);
+      return prep;
     } finally {
       settling.delete(session);
     }
@@ -88,7 +90,7 @@ export function createStarting(options: SendingOptions): Starting {
     let chosenModel: string | undefined;
     const begin = async () => {
       // The place may exist already although the first attempt was stopped.
-      const [git] = await Promise.all([startOptions.git, settle(session)]);
+      const git = await settle(session, startOptions);
       chosenModel = session.model.peek();
       const model = isNew ? firstModel(session, settings) : "";
       isAtWork = await startAgent(options, session, request, {
