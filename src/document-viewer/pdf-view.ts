@@ -201,10 +201,12 @@ class PdfPage {
   }
 
   draw(): Promise<void> {
-    if (this.#drawn === this.#scale) return this.#drawing;
-    this.#drawn = this.#scale;
+    // The scale can change before the drawing begins: the page's real size may only be known by then.
+    const scale = this.#scale;
+    if (this.#drawn === scale) return this.#drawing;
+    this.#drawn = scale;
     // One drawing after the other, since a canvas allows only one at a time.
-    this.#drawing = this.#drawing.then(() => this.#paint(this.#scale)).catch(console.error);
+    this.#drawing = this.#drawing.then(() => this.#paint(scale)).catch(console.error);
     return this.#drawing;
   }
 

@@ -66,6 +66,25 @@ test("a document of each kind is drawn, and follows its file", async () => {
   await pdf.getByText("Mais larga").waitFor();
   const hidden = () => pdf.getByRole("main").evaluate((room) => room.scrollWidth - room.clientWidth);
   expect(await hidden()).toBe(0);
+  // It is also drawn if the panel becomes narrower while the page is being read.
+  const long = pdfFile([...Array(9).fill("Em pe"), "No fim"])
+    .toString("latin1")
+    .replace(/595 842(?!.*595 842)/s, "999 842");
+  writeFileSync(join(project, "frete.pdf"), Buffer.from(long, "latin1"));
+  await workbench.page.evaluate("window.dispatchEvent(new Event('focus'))");
+  await pdf.getByText("de 10").waitFor();
+  await pdf.getByRole("main").evaluate(`(async () => {
+    const room = document.querySelector(".room");
+    const { postMessage } = Worker.prototype;
+    Worker.prototype.postMessage = function (...message) {
+      setTimeout(() => postMessage.apply(this, message), 200);
+    };
+    room.scrollTop = room.scrollHeight;
+    await new Promise((done) => setTimeout(done, 100));
+    Worker.prototype.postMessage = postMessage;
+    room.style.marginRight = "50px";
+  })()`);
+  await pdf.getByText("No fim").waitFor();
 
   const size = 'cx="9144000" cy="914400"';
   const picture = `<pic><blipFill><blip/></blipFill><spPr><xfrm><ext ${size}/></xfrm></spPr></pic>`;
