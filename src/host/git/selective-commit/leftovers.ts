@@ -1,4 +1,4 @@
-import { existsSync, readdirSync, renameSync, type Stats, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, renameSync, type Stats, writeFileSync } from "node:fs";
 import { mkdtemp, readdir, rm, stat, unlink, utimes, writeFile } from "node:fs/promises";
 import { tmpdir, uptime } from "node:os";
 import { basename, join, resolve } from "node:path";
@@ -78,8 +78,14 @@ function isUnderWay(folder: string): boolean {
   return owner === process.pid ? own.has(name) : isRunning(owner);
 }
 
-/** When a folder was not touched for so long, or since the machine's start, another process has its process id. */
-const isOld = ({ mtimeMs }: Stats) => Date.now() - mtimeMs > Math.min(LONGEST_MS, uptime() * 1000);
+/**
+ * When a folder was not touched for so long, or since the machine's start, another process has its process id. One from
+ * the future may have come with an unpacked project.
+ */
+function isOld({ mtimeMs }: Stats): boolean {
+  const age = Date.now() - mtimeMs;
+  return age > Math.min(LONGEST_MS, uptime() * 1000) || age < -LONGEST_MS;
+}
 
 /**
  * Waits until no commit is under way: hooks may have set aside the changes that it leaves out. False when one takes too
@@ -94,7 +100,8 @@ export async function commitsEnded(gitDir: string): Promise<boolean> {
   return true;
 }
 
-export const askToStop = (folder: string) => writeFileSync(join(folder, STOP_FILE), "");
+/** Makes a folder: a project from elsewhere may have a link here, and a file would be written where that leads. */
+export const askToStop = (folder: string) => mkdirSync(join(folder, STOP_FILE), { recursive: true });
 
 /** Calls `stop` once another workbench has asked for it. */
 export const hearStop = (folder: string, stop: () => void) =>

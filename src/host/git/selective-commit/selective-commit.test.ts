@@ -445,6 +445,19 @@ test("no request waits for the commit of a killed workbench whose process id thi
   expect(await Promise.race([commitsEnded(join(root, ".git")), held])).toBe(true);
 });
 
+test("a commit under way that came with an unpacked project empties no other file, and holds nobody up", async () => {
+  const root = temporaryRepository();
+  const folder = join(root, `.git/commit-selection-${process.ppid}-x`);
+  const words = join(temporaryFolder(), "words");
+  writeFileSync(words, "mine");
+  mkdirSync(folder);
+  symlinkSync(words, join(folder, "stop"));
+  await worktrees.stop(root).catch(() => {});
+  expect(readFileSync(words, "utf8")).toBe("mine");
+  utimesSync(folder, new Date(), new Date("2100-01-01"));
+  expect(await Promise.race([commitsEnded(join(root, ".git")), pause(5000, "held up")])).toBe(true);
+});
+
 test("what a hook leaves running holds nobody up, and may go on talking", async () => {
   const root = temporaryRepository({ a: "1" });
   writeFiles(root, { a: "2" });
