@@ -147,6 +147,14 @@ test("clicks while a clock runs, but not when it would meet something else than 
 test("reads and writes in a frame of another site", async () => {
   const page = await visit("frames");
   await vi.waitFor(async () => expect((await page.act("read_page")).text).toMatch(/Fora\s+Cadastro/));
+  // The person is told which site gets the text or the click.
+  const siteAt = (target: object) => browser.siteOf({ action: "click", tabId: page.tabId, target });
+  expect(siteAt(targetOf(page.seen(), "Nome"))).toBe(new URL(site.otherOrigin).host);
+  const { screenshot, revision } = await page.act("screenshot");
+  const { width: screenshotWidth = 0, height: screenshotHeight = 0 } = screenshot ?? {};
+  const picture = { revision, screenshotWidth, screenshotHeight };
+  expect(siteAt({ ...picture, x: 100, y: 200 })).toBe(new URL(site.otherOrigin).host);
+  expect(siteAt({ ...picture, x: 5, y: 5 })).toBe(new URL(site.origin).host);
   await page.on("fill", "Nome", { text: "Eva" });
   expect(page.seen().text).toContain("Nome: Eva");
   await page.on("set_checked", "Novidades", { checked: true });

@@ -17,7 +17,7 @@ import type { ElementSummary } from "./read-page.ts";
 import { pagePoint, takeScreenshot } from "./screenshot.ts";
 import { untilScrolled } from "./scrolling.ts";
 import { type BrowserFrame, readTab, type TabReading } from "./tab-reading.ts";
-import { ensureUncovered, findTarget, STALE, type TargetAction, toTop } from "./targets.ts";
+import { ensureUncovered, findTarget, isOver, STALE, type TargetAction, toTop } from "./targets.ts";
 
 const CAPTURE_ATTEMPTS = 3;
 const CHECK_ATTEMPTS = 10;
@@ -71,6 +71,8 @@ export class PageController {
   /** The elements as they were last described to the agent, and the revision. */
   #told = { revision: -1, elements: new Map<string, string>() };
   #top: FrameWorld | undefined;
+  /** By id, as the agent last saw them. */
+  #frames: TabReading["frames"] = new Map();
   #isCapturing = false;
   /** The size that the agent has requested for the page. */
   #wanted: Size | null = null;
@@ -112,6 +114,20 @@ export class PageController {
     const { x, y } = pagePoint(target, this.#picture?.screenshot ?? null);
     const ref = this.#top && this.#link.run(this.#top, refAt, [x, y], signal);
     return this.#names.get(nameKey({ ref: (await Promise.race([ref, pause(NAME_LIMIT_MS)])) ?? "" }));
+  }
+
+  /** The site that gets what the agent does to the target: the page may have frames of others. */
+  siteOf(target: TargetAction["target"]): string | undefined {
+    let frame = "ref" in target ? this.#frames.get(target.frameId ?? "") : this.#frameAt(target);
+    while (frame?.parent && frame.page.site === "") frame = frame.parent;
+    return frame?.page.site;
+  }
+
+  #frameAt({ x, y }: Point): BrowserFrame | undefined {
+    if (!this.#picture) return undefined;
+    const { screenshot, reading } = this.#picture;
+    const point = { x: x / screenshot.scaleX, y: y / screenshot.scaleY };
+    return [...reading.frames.values()].findLast((frame) => isOver(frame, point));
   }
 
   /** Whether the tab has another place or size since the last check. */
@@ -202,6 +218,7 @@ export class PageController {
   #observe(action: BrowserAction, reading: TabReading): PageObservation {
     const { url, title } = this.#tab.view.page;
     this.#top = { contextId: reading.root.contextId };
+    this.#frames = reading.frames;
     this.#names = new Map(reading.elements.map((element) => [nameKey(element), element.name]));
     this.#told = { revision: this.#revision, elements: portraits(reading) };
     const seen = observation(action, { url, title, revision: this.#revision, reading });

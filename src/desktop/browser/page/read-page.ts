@@ -13,6 +13,7 @@ import type {
 
 declare const document: PageDocument;
 declare const window: PageWindow;
+declare const location: { readonly host: string };
 declare const getComputedStyle: (element: PageElement) => PageStyle;
 declare const MutationObserver: new (changed: (changes: PageChange[]) => void) => ChangeObserver;
 
@@ -39,6 +40,8 @@ export interface ElementSummary {
 
 /** The visible content of a frame. */
 export interface PageReading {
+  /** "" for a frame without an address of its own. */
+  site: string;
   /** Changes with news in the document, its size and its scroll position. */
   state: string;
   text: string;
@@ -342,6 +345,7 @@ export function readPage(hearNews: () => News): PageReading {
   }
 
   return {
+    site: location.host,
     state,
     text: pieces.join("\n").slice(0, MAX_TEXT),
     elements,

@@ -89,15 +89,17 @@ async function frameAt(
   let frame = reading.root;
   for (let depth = 0; depth < MAX_DEPTH; depth++) {
     const inner = await findInner(frame, reading, async (child) => {
-      const { x, y, width, height } = child.clip;
-      const isOver = point.x >= x && point.y >= y && point.x < x + width && point.y < y + height;
-      return isOver && isTopmost(link, child, point, signal);
+      return isOver(child, point) && isTopmost(link, child, point, signal);
     });
     if (!inner) return frame;
     frame = inner;
   }
   return frame;
 }
+
+/** Whether a visible part of the frame may be at a point of the page. */
+export const isOver = ({ clip: { x, y, width, height } }: BrowserFrame, point: Point): boolean =>
+  point.x >= x && point.y >= y && point.x < x + width && point.y < y + height;
 
 async function isTopmost(
   link: ProtocolLink,
