@@ -36,12 +36,17 @@ export function referencedVariables(text: string): string[] {
 export const settingOf = (name: string) =>
   name.startsWith(USER_CONFIG_PREFIX) ? name.slice(USER_CONFIG_PREFIX.length) : name;
 
-/** Puts a plugin's defaults in place of references to its settings. One that holds a reference itself can't be used. */
+/**
+ * Puts a plugin's defaults in place of references to its settings, unless that makes up another reference: nobody would
+ * have asked the person whether that value may go there.
+ */
 export function withDefaults(text: string, defaults: Readonly<Record<string, string>>): string {
-  return text.replace(REFERENCE, (reference, name: string) => {
-    const value = valueIn(defaults, settingOf(name));
-    return value === undefined || value.includes("${") ? reference : value;
-  });
+  const filled = text.replace(
+    REFERENCE,
+    (reference, name: string) => valueIn(defaults, settingOf(name)) ?? reference,
+  );
+  const known = referencedVariables(text);
+  return referencedVariables(filled).every((name) => known.includes(name)) ? filled : text;
 }
 
 /**
