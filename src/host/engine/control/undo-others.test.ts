@@ -275,6 +275,20 @@ test("what the agent has staged is not committed after an undo, and what the per
   expect(git("status", "--porcelain", "soon.txt", "later.txt")).toBe(" A later.txt\n?? soon.txt\n");
 });
 
+test("what the person has staged is staged again after an undo when the agent had reset all", async () => {
+  const git = (...words: string[]) => execFileSync("git", words, { cwd: host.cwd, encoding: "utf8" });
+  host.write("partly.txt", "old\n");
+  git("add", ".");
+  git("-c", "user.name=a", "-c", "user.email=a@example.com", "commit", "-qm", "all");
+  for (const name of ["partly.txt", "new.txt"]) host.write(name, "mine\n");
+  git("add", ".");
+  host.write("partly.txt", "mine\nnot staged\n");
+  const id = await runs("git reset -q --hard");
+  await host.agent.restoreTurn(id, 0);
+  expect(git("status", "--porcelain")).toBe("A  new.txt\nMM partly.txt\n");
+  expect(git("show", ":partly.txt")).toBe("mine\n");
+});
+
 test("before the first commit, too, nothing that was undone stays staged", async () => {
   const id = await runs("echo 1 > made.txt; git add .");
   expect(await host.agent.restoreTurn(id, 0)).toMatchObject({ deleted: ["made.txt"] });

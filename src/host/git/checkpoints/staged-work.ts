@@ -50,18 +50,19 @@ export async function unstageUndone(
   const { staged: before } = await notedFiles(repoRoot, commit);
   // What a merge has staged belongs to its commit.
   if (!inGitDir || isGitUnderWay(inGitDir) || !before) return;
-  const isBack = new Set(paths);
   const former = new Map(before.map((noted) => [stagedPath(noted), noted]));
-  const changes = stagedFiles((await runGit(STAGED, repoRoot)).stdout).filter(
-    ({ path, noted }) => isBack.has(path) && former.get(path) !== noted,
+  const staged = new Map(
+    stagedFiles((await runGit(STAGED, repoRoot)).stdout).map((file) => [file.path, file] as const),
   );
-  if (changes.length === 0) return;
-  const input = changes.map(({ path }) => `${NOTED.exec(former.get(path) ?? "")?.[1] ?? "-"}\n`).join("");
+  // Also those that are no longer staged: the agent may have used `git stash` or `git reset`.
+  const changed = paths.filter((path) => staged.get(path)?.noted !== former.get(path));
+  if (changed.length === 0) return;
+  const input = changed.map((path) => `${NOTED.exec(former.get(path) ?? "")?.[1] ?? "-"}\n`).join("");
   const sizes = await runGit(["cat-file", "--batch-check=%(objectsize)"], repoRoot, { input });
   const told = sizes.stdout.split("\n");
-  const entries = changes.flatMap(({ path, committed }, place) => {
+  const entries = changed.flatMap((path, place) => {
     const noted = former.get(path);
-    if (noted === undefined) return committed;
+    if (noted === undefined) return staged.get(path)?.committed ?? [];
     // Git may have cleaned up what was staged. Then the index stays as it is.
     return DELETED.test(noted) || /^\d+$/.test(told[place] ?? "") ? noted : [];
   });
