@@ -505,6 +505,15 @@ test("a text that waits is carried out, though the next one is to be a plan", as
   );
 });
 
+test("a text written before the session's history has come is for the mode that this tells", async () => {
+  const { sessions, conversation, requests } = openWorkbench({
+    "agent/start": { sessionId: "s1" },
+    "sessions/timeline": { entries: [], mode: "plan" },
+  });
+  await conversation.sendText(sessions.open("s1"), "First");
+  expect(requests("agent/start")).toMatchObject([{ prompt: "First", mode: "plan" }]);
+});
+
 test("a text delivered at once also joins a subagent's result that it meets on its way, before later texts", async () => {
   const { sessions, conversation, requests } = openWorkbench(
     {

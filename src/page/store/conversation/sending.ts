@@ -23,12 +23,17 @@ export interface Sending extends Starting {
 export function createSending(options: SendingOptions): Sending {
   const { host, sessions, settings } = options;
   const { start, stop } = createStarting(options);
+  const withMode = (writing: Writing, session: Session): Writing => ({
+    ...writing,
+    mode: modesFor(writing, session, settings).mode,
+  });
 
   const send = async (session: Session, written: Writing, startOptions: StartOptions = {}) => {
     if (!hasContent(written)) return;
-    const writing: Writing = { ...written, mode: modesFor(written, session, settings).mode };
     // The number of the next request is only known from the history, which a remote host may send late or never.
     const isUnread = session.id.peek() !== null && session.history.peek() !== "read";
+    // The session's mode comes with it, too.
+    let writing = isUnread ? written : withMode(written, session);
     // The host takes no request while it has the conversation summarised.
     const isBusy = session.compacting.peek() && !isRunning(session);
     if (isUnread || isBusy) {
@@ -37,6 +42,7 @@ export function createSending(options: SendingOptions): Sending {
       // The person has removed the message meanwhile.
       if (!session.followUps.peek().includes(writing)) return;
       drop(session, writing);
+      writing = withMode(writing, session);
     }
     // It follows the request that replaces an earlier one. If that can't begin, the person decides.
     if (session.isRewinding) return queue(session, writing);
