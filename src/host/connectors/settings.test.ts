@@ -147,6 +147,11 @@ test("a plugin reaches neither the environment by its address nor this computer 
   expect(existsSync(ran)).toBe(false);
   host.plugins = host.plugins.map((server) => ({ ...server, config: { SHOP_TOKEN: "given" } }));
   expect(await host.ask("mcp/test", { name: "web" })).toMatchObject({ ok: true });
+  // As after an update that names another address.
+  host.plugins = host.plugins.map((server) => ({ ...server, enabled: false }));
+  host.server.requests.length = 0;
+  await expect(host.ask("mcp/test", { name: "web" })).rejects.toThrow("enabled in the plugin settings");
+  expect(host.server.requests).toEqual([]);
 });
 
 test("a token with invisible signs works, and one that was cut is told as that, in one's own server or a plugin's", async () => {

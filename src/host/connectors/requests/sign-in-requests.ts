@@ -96,9 +96,9 @@ export function sseFallbackUrl(
 }
 
 async function testServer({ status, tokens }: Connectors, server: ManagedMcpServer): Promise<McpTestResult> {
-  const { name, auth, origin, transport, enabled } = server;
-  // A plugin's program runs only once the person has allowed it.
-  if (origin.kind === "plugin" && transport === "stdio" && !enabled) throw new Error(enabledInPlugin());
+  const { name, auth, origin, enabled } = server;
+  // It may be off because its program, or the address that would get a key, is not allowed yet.
+  if (origin.kind === "plugin" && !enabled) throw new Error(enabledInPlugin());
   const url = resolvedUrl(server);
   const probe = (token: string | undefined) =>
     probeManagedServer(status, server, token === undefined ? {} : { authorization: `Bearer ${token}` });

@@ -161,8 +161,8 @@ function Details({ server, configure }: RowProps) {
   const [answer, setAnswer] = useState("");
   const [isAsking, setAsking] = useState(false);
   const { name, displayName, transport, target, auth, authState, origin, tools, enabled } = server;
-  // A plugin's program may only run once it is allowed.
-  const canTest = enabled || origin.kind !== "plugin" || transport !== "stdio";
+  // A plugin's connector may be off because its program, or the address that would get a key, is not allowed yet.
+  const canTest = enabled || origin.kind !== "plugin";
   const test = () =>
     run(async () => {
       setAnswer("");
