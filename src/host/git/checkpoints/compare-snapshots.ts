@@ -106,7 +106,7 @@ export const isKnown = async (repoRoot: string, commit: string): Promise<boolean
   (await treesOf(repoRoot, new Set([commit])).catch(() => new Map())).size > 0;
 
 /** The trees of commits and trees, as far as git knows them. */
-export async function treesOf(repoRoot: string, asked: ReadonlySet<string>): Promise<Map<string, string>> {
+async function treesOf(repoRoot: string, asked: ReadonlySet<string>): Promise<Map<string, string>> {
   const trees = new Map<string, string>();
   for (const name of asked) {
     const tree = await looseTree(repoRoot, name);
