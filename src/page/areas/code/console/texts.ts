@@ -49,8 +49,8 @@ export const texts = {
     ),
   earlierModes: () =>
     text(
-      "O pedido em andamento continua com o modo e as permissões de antes. Os novos valem a partir do próximo.",
-      "The running request goes on with the earlier mode and permissions. The new ones count from the next one.",
+      "O pedido em andamento continua com o modo e as permissões de antes. Os novos valem para o que você escrever agora.",
+      "The running request goes on with the earlier mode and permissions. The new ones count for what you write now.",
     ),
   later: () => text("Depois:", "Next:"),
   delivering: () => text("Entregando:", "Delivering:"),
