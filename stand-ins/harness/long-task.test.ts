@@ -536,10 +536,13 @@ test("a summary keeps what the person answered to a question", async () => {
 
 test("a model gets its thoughts back though the person has chosen no levels for them", async () => {
   const { model, say } = await talk("openai-responses", (_, count) =>
-    count < 2 ? { thought: "Hm.", ...reading("a.txt") } : { text: "Done." },
+    count < 2 ? { thought: "Hm.", text: "First a.txt.", ...reading("a.txt") } : { text: "Done." },
   );
   await say("Work.");
-  expect(model.requests.at(-1)?.body.include).toEqual(["reasoning.encrypted_content"]);
+  const { include, input } = model.requests.at(-1)?.body ?? {};
+  expect(include).toEqual(["reasoning.encrypted_content"]);
+  // It is also told that this was no final answer.
+  expect(input).toContainEqual(expect.objectContaining({ role: "assistant", phase: "commentary" }));
 });
 
 test("an answer whose server gives no reason for its end is whole", async () => {

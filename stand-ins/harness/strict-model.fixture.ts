@@ -278,7 +278,8 @@ const EVENTS: Record<Dialect, (answer: StrictAnswer, tell: Tell, tokens: number)
       const delta = { type: "response.reasoning_summary_text.delta", delta: thought };
       item({ type: "reasoning", id: "rs", summary: [], encrypted_content: "sealed" }, delta);
     }
-    if (text) item({ type: "message" }, { type: "response.output_text.delta", delta: text });
+    const message = { type: "message", phase: "commentary", content: [{ type: "output_text", text }] };
+    if (text) item(message, { type: "response.output_text.delta", delta: text });
     const incomplete_details = { reason: "content_filter" };
     if (ends === "refused") tell({ type: "response.incomplete", response: { incomplete_details } });
     if (ends) return;

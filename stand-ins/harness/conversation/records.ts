@@ -3,6 +3,7 @@ import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
 export interface TextPart {
   type: "text";
   text: string;
+  seal?: Seal;
 }
 interface ThinkingPart {
   type: "thinking";

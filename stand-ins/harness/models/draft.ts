@@ -73,7 +73,7 @@ export class MessageDraft {
    */
   seal(key: string | number, seal: Seal): void {
     const open = this.#parts.get(key) ?? this.#open(key, { type: "thinking", thinking: "" });
-    if (open.part.type !== "text") open.part.seal = { ...open.part.seal, ...seal };
+    open.part.seal = { ...open.part.seal, ...seal };
   }
 
   /** Ends a text that turned out to be a thought. */

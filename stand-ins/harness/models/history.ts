@@ -45,7 +45,7 @@ export function milderForms(messages: readonly Message[], model: Model): History
   const earlier = messages[newest]?.role === "user" ? messages.slice(0, newest) : messages;
   if (refusals(earlier, model).some((message) => !isUntil(model.refusedUntil, message)))
     forms.push({ refusedUntil: now });
-  if (parts.some((part) => part.type !== "text" && part.seal)) forms.push({ foreignUntil: now });
+  if (parts.some(({ seal }) => seal)) forms.push({ foreignUntil: now });
   if (parts.some(({ type }) => type === "toolCall")) forms.push({ foreignUntil: now, toldUntil: now });
   return forms;
 }
@@ -97,9 +97,9 @@ export function sendable(stored: readonly Message[], model: Model): Message[] {
       !isUntil(model.foreignUntil, message);
     const content = answered(message).flatMap((part): AssistantPart[] => {
       if (part.type === "thinking") return isOwn ? [part] : [];
-      if (part.type === "text") return isBlank(part) ? [] : [part];
-      const { seal, ...call } = rename(part, isOwn);
-      return [isOwn && seal ? { ...call, seal } : call];
+      if (isBlank(part)) return [];
+      const { seal, ...plain } = part.type === "text" ? part : rename(part, isOwn);
+      return [isOwn && seal ? { ...plain, seal } : plain];
     });
     if (content.length === 0) continue;
     dropUnfinished(sent);

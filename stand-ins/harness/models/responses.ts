@@ -76,9 +76,8 @@ function inputItems(message: Message, index: number): JsonRecord[] {
       return part.seal?.encrypted_content ? [{ type: "reasoning", ...part.seal }] : [];
     // Some servers accept an answer only with all that they would have sent themselves.
     const content = [{ type: "output_text", text: part.text, annotations: [] }];
-    return [
-      { type: "message", id: `msg_${index}_${place}`, role: "assistant", status: "completed", content },
-    ];
+    const id = `msg_${index}_${place}`;
+    return [{ type: "message", id, role: "assistant", status: "completed", content, ...part.seal }];
   });
 }
 
@@ -155,9 +154,13 @@ export class ResponsesReader {
     if (!isWhole) return;
     const isThought = item.type === "reasoning";
     const parts = [item.summary, item.content].map(asArray).find((list) => list?.length) ?? [];
+    const { phase } = item;
     for (const [index, value] of parts.entries()) {
       const part = asRecord(value);
-      this.#end(isThought ? "thinking" : "text", `${name}.${index}`, str(part?.text) || str(part?.refusal));
+      const text = str(part?.text) || str(part?.refusal);
+      this.#end(isThought ? "thinking" : "text", `${name}.${index}`, text);
+      // Newer models need it back, or they take what they said between two steps for their final answer.
+      if (phase && text) this.#draft.seal(`text ${name}.${index}`, { phase });
     }
     if (isThought && this.#draft.model) this.#draft.model.thinks = true;
     if (isThought && asString(item.encrypted_content)) {
