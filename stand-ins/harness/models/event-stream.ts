@@ -241,7 +241,7 @@ export function failureIn(event: JsonRecord): ModelFailure {
   const isRefusal = status
     ? REFUSALS.has(status) || isOutOfRoom(status, json)
     : [OUT_OF_ROOM, CONTENT_FAULT].some((fault) => fault.test(`${code} ${type} ${message}`));
-  const passes = !isRefusal && (!status || isPassing(status));
+  const passes = !isRefusal && (!status || isPassing(status)) && !NO_CREDIT.test(`${code}`);
   const refused = isRefusal ? "conversation" : undefined;
   return new ModelFailure(errorText(json), passes ? {} : undefined, refused);
 }
@@ -273,6 +273,8 @@ const MISWRITTEN_CALL = /tool_use_failed|failed_generation|tool call validation 
 
 /** The person's account is the reason, so no other form of the conversation helps. */
 const UNPAID = /credit balance|insufficient.(?:credits?|balance|quota|funds)|billing details/i;
+/** An account without credit: unlike with other limits, waiting doesn't help. */
+const NO_CREDIT = /insufficient.quota/i;
 
 async function refusal(
   response: import("node:http").IncomingMessage,
@@ -294,8 +296,7 @@ async function refusal(
   const isTooLong =
     isOutOfRoom(status, reason) ||
     (status === 429 && /request too large|tokens must be reduced/i.test(reason));
-  // This one means an account without credit, unlike other limits.
-  const isBusy = isPassing(status) && !isTooLong && !/insufficient.quota/i.test(body);
+  const isBusy = isPassing(status) && !isTooLong && !NO_CREDIT.test(body);
   const isMiswritten = REFUSALS.has(status) && MISWRITTEN_CALL.test(body);
   // Some routers have each request examined first.
   const isFlagged = status === 403 && /flagged/i.test(reason);

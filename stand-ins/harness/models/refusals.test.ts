@@ -61,6 +61,11 @@ test("a conversation that is too long is no passing fault of the server", () => 
   expect(failureIn({ error })).toMatchObject({ passes: undefined, refused: "conversation" });
 });
 
+test("an account without credit is no passing fault of the server", () => {
+  const error = { code: "insufficient_quota", message: "You exceeded your current quota." };
+  expect(failureIn({ response: { error } }).passes).toBeUndefined();
+});
+
 test("an error in a list is told in its own words", () => {
   const error = { code: 400, message: "API key not valid.", status: "INVALID_ARGUMENT" };
   expect(errorText(JSON.stringify([{ error }]))).toBe("API key not valid.");
