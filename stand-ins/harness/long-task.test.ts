@@ -391,6 +391,16 @@ test.each<[string, NonNullable<StrictAnswer["ends"]>]>([
   expect(model.requests.at(-1)?.raw).toContain("what was read");
 });
 
+test("a server that goes on to fail within its answers is waited for, with its reason", async () => {
+  const { harness, say } = await talk("anthropic-messages", () => ({ thought: "Hm.", ends: "failed" }));
+  const ended = say("Work.");
+  const isWaiting = (frame: JsonRecord) => /returned error \([^)]* 30 s\)/.test(JSON.stringify(frame));
+  const told = harness.next("message_update", isWaiting).then(() => "waits");
+  expect(await Promise.race([told, ended])).toBe("waits");
+  await harness.request("abort");
+  expect(await ended).toMatchObject({ stopReason: "aborted" });
+});
+
 test.each<[string, string, StrictAnswer | string]>([
   ...PROVIDERS.map((api): [string, string, StrictAnswer] => [api, "the model", { ends: "refused" }]),
   ["openai-completions", "the model after some words", { text: "I", ends: "refused" }],

@@ -96,15 +96,26 @@ export async function askModel(
       const wait = waitAfter(error, attempt, draft.isSeen);
       if (wait === undefined) throw error;
       waited += wait;
-      const seconds = Math.ceil(wait / 1000);
-      const next = t(`(nova tentativa em ${seconds} s)`, `(trying again in ${seconds} s)`);
-      if (waited > QUIET_MS) draft.showWait(`${error.message} ${next}`);
       const ended = AbortSignal.any([signal, question.replaced]);
-      await sleep(wait, undefined, { signal: ended }).catch((aborted) => {
+      await pauseAloud(draft, error.message, wait, ended, waited > QUIET_MS).catch((aborted) => {
         throw signal.aborted ? aborted : error;
       });
     }
   }
+}
+
+/** Waits before the next attempt, and tells the person why if it takes long. */
+export function pauseAloud(
+  draft: MessageDraft,
+  reason: string,
+  wait: number,
+  signal: AbortSignal,
+  isLong = wait > QUIET_MS,
+): Promise<void> {
+  const seconds = Math.ceil(wait / 1000);
+  const next = t(`(nova tentativa em ${seconds} s)`, `(trying again in ${seconds} s)`);
+  if (isLong) draft.showWait(`${reason} ${next}`);
+  return sleep(wait, undefined, { signal });
 }
 
 /** The same error, as a refusal if the request is longer than what the person's account can send in a minute. */

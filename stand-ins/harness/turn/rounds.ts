@@ -2,7 +2,7 @@ import { t } from "../../../src/shared/language/ui-language.ts";
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
 import { type Conversation, estimatedTokens } from "../conversation/conversation.ts";
 import { type Message, type ModelUsage, NO_USAGE, type StopReason, textOf } from "../conversation/records.ts";
-import { askModel, type Outcome, type Question } from "../models/ask-model.ts";
+import { askModel, type Outcome, pauseAloud, type Question } from "../models/ask-model.ts";
 import { MessageDraft } from "../models/draft.ts";
 import { ModelFailure } from "../models/event-stream.ts";
 import { offeredName } from "../models/tool-schemas.ts";
@@ -59,7 +59,33 @@ export function closeMessage(
 }
 
 /**
- * Gets one answer from the model and carries out its calls. Returns how it ended: "broken" when another try may help,
+ * The pauses after answers within which the server failed: more than a quarter of an hour in total, since nobody may be
+ * there to go on with the work. They are few, since the person pays for what was said.
+ */
+const BREAK_PAUSES = [0, 1, 5, 30, 120, 300, 600].map((seconds) => seconds * 1000);
+/** What is the model's fault, or that of the conversation, rarely passes by waiting. */
+const SHORT_PAUSES = BREAK_PAUSES.slice(0, 3);
+
+/** Waits until the model may be asked again after a failed answer. Returns false if too many have failed in a row. */
+async function mayTryAgain(
+  { conversation: { entries }, modelReplaced }: Session,
+  draft: MessageDraft,
+  reason: string,
+  pauses: readonly number[],
+  signal: AbortSignal,
+): Promise<boolean> {
+  const isFailed = (message: Message) => message.role === "assistant" && message.stopReason === "error";
+  const failed = entries.length - 1 - entries.findLastIndex(({ message }) => !isFailed(message));
+  const pause = pauses[failed];
+  if (pause === undefined) return false;
+  draft.closeAll();
+  // A stop ends the pause and then the run, another model is asked at once.
+  await pauseAloud(draft, reason, pause, AbortSignal.any([signal, modelReplaced.signal])).catch(() => {});
+  return true;
+}
+
+/**
+ * Gets one answer from the model and carries out its calls. Returns how it ended: "broken" when it is to be asked again,
  * "refused" when the server doesn't accept what the conversation contains.
  */
 export async function modelRound(
@@ -85,18 +111,23 @@ export async function modelRound(
     stopReason = lastCall ? "toolUse" : "stop";
     if (outcome.cut && lastCall && !isCutAgain(session)) draft.faults.set(lastCall.id, CUT);
     else if (!lastCall && textOf(draft.content).trim() === "") {
-      closeMessage(session, draft, "error", outcome.usage, outcome.cut ? onlyThought() : answeredNothing());
-      return "broken";
+      const silence = outcome.cut ? onlyThought() : answeredNothing();
+      const goesOn = await mayTryAgain(session, draft, silence, SHORT_PAUSES, signal);
+      closeMessage(session, draft, "error", outcome.usage, silence);
+      return goesOn ? "broken" : "error";
     } else if (outcome.cut) stopReason = "length";
     closeMessage(session, draft, stopReason, outcome.usage);
   } catch (error) {
+    const isBroken = error instanceof ModelFailure && error.passes && draft.content.length > 0;
+    const pauses = isBroken && !error.refused ? BREAK_PAUSES : SHORT_PAUSES;
+    const goesOn = isBroken && (await mayTryAgain(session, draft, error.message, pauses, signal));
     const reason = signal.aborted ? "aborted" : "error";
     const message = error instanceof Error ? error.message : String(error);
     const refused = error instanceof ModelFailure ? error.refused : undefined;
     draft.isRefused = refused === "conversation" || refused === "answer";
     closeMessage(session, draft, reason, NO_USAGE, signal.aborted ? undefined : message);
     if (signal.aborted || !(error instanceof ModelFailure)) return reason;
-    if (error.passes && draft.content.length > 0) return "broken";
+    if (goesOn) return "broken";
     return refused === "conversation" ? "refused" : reason;
   }
   if (stopReason === "toolUse") await carryOutAll(session, draft.calls(), draft.faults, signal);

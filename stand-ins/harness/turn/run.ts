@@ -1,5 +1,4 @@
 import { setMaxListeners } from "node:events";
-import { setTimeout as sleep } from "node:timers/promises";
 import { isUiLanguage, setLanguage, t } from "../../../src/shared/language/ui-language.ts";
 import { languageOf } from "../../gateway/practice/language.ts";
 import { requestText } from "../../gateway/practice/request-text.ts";
@@ -12,8 +11,6 @@ import { isNearlyFull, prepareRetry, shortenAloud } from "./shorten.ts";
 
 /** Large tasks take hundreds of answers, so only a model that repeats itself reaches this limit. */
 const MAX_ROUNDS = 2000;
-/** The pauses after answers that broke off. If more than these break off in a row, the run ends. */
-const BREAK_PAUSES = [0, 3000, 10_000];
 /**
  * How often a refused conversation is tried again in another form within so many answers. A model might ask for the same
  * again.
@@ -63,7 +60,6 @@ async function perform(session: Session, script: string, signal: AbortSignal): P
 }
 
 async function converse(session: Session, signal: AbortSignal): Promise<false> {
-  let broken = 0;
   let refused = 0;
   for (let round = 0; round < MAX_ROUNDS; round++) {
     if (isNearlyFull(session)) await shortenAloud(session, signal);
@@ -76,11 +72,7 @@ async function converse(session: Session, signal: AbortSignal): Promise<false> {
       if (stop !== "aborted") closeMessage(session, openMessage(session), "aborted");
       return false;
     }
-    const pause = stop === "broken" ? BREAK_PAUSES[broken++] : undefined;
-    if (stop !== "broken") broken = 0;
-    // An abort ends the pause, and the next answer then ends the run.
-    if (pause !== undefined) await sleep(pause, undefined, { signal }).catch(() => {});
-    else if (stop !== "toolUse" && session.steers.length === 0) return false;
+    if (stop !== "toolUse" && stop !== "broken" && session.steers.length === 0) return false;
   }
   const reason = t(
     `O agente parou depois de ${MAX_ROUNDS} respostas sem chegar ao fim.`,
