@@ -526,6 +526,18 @@ test("a summary keeps what was asked for before a long log was pasted and subage
   for (const wish of ["prod.db", "Why does this fail?", "Answer in one line."]) expect(last).toContain(wish);
 });
 
+test("a summary within which the server fails is asked for again", async () => {
+  const summaries: StrictAnswer[] = [{ text: "<summary>Half", ends: "failed" }, SUMMARY];
+  const { model, harness, say } = await talk(
+    "anthropic-messages",
+    ({ raw }) => (raw.includes("will be shortened now") && summaries.shift()) || { text: "Done." },
+  );
+  await say("Work.");
+  expect(await harness.request("compact")).toMatchObject({ success: true });
+  await say("Go on.");
+  expect(model.requests.at(-1)?.raw).toMatch(/^(?!.*Half).*Noted/s);
+});
+
 test("a summary keeps what the person answered to a question", async () => {
   const { model, harness, say } = await talk("openai-completions", ({ raw }, count) => {
     if (raw.includes("will be shortened now")) return SUMMARY;

@@ -80,6 +80,7 @@ export async function askModel(
       if (signal.aborted || !(failure instanceof ModelFailure)) throw failure;
       // Parts that the server still has from before don't count everywhere, so a shorter wait often helps.
       const error = waited < MINUTE_MS ? failure : withSize(failure, request);
+      if (!draft.isSeen) draft.clear();
       const isShown = draft.content.length > 0;
       if (!isShown && error.refused && learnFrom(error.message, question)) continue;
       const milder = nextForm(forms, error, isShown);

@@ -45,6 +45,13 @@ export class MessageDraft {
     this.#callIds = callIds;
   }
 
+  /** Drops what has come of an answer that is asked for again. */
+  clear(): void {
+    this.content.length = 0;
+    this.#parts.clear();
+    this.faults.clear();
+  }
+
   /** Shows the reason for a delay as a thought. It doesn't become part of the answer. */
   showWait(reason: string): void {
     if (!this.#isWaiting) this.#report({ type: "thinking_start", contentIndex: WAIT });
