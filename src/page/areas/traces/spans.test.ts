@@ -44,3 +44,10 @@ test("a run is told by its steps, each with what belongs to it", () => {
   ]);
   expect(sharesOf(spans, 4000)).toEqual({ model: 1400, tools: 2000, rest: 600 });
 });
+
+test("tools that ran at the same time don't count twice", () => {
+  const tool = (elapsedMs: number, durationMs: number) =>
+    event({ kind: "tool", phase: "completed", toolCallId: `t${elapsedMs}`, elapsedMs, durationMs });
+  const spans = spansOf([tool(1500, 500), tool(3000, 2000), tool(4000, 500)]);
+  expect(sharesOf(spans, 5000)).toEqual({ model: 0, tools: 2500, rest: 2500 });
+});

@@ -63,8 +63,16 @@ function spanOf(
 
 /** The time taken by the model and by tools, and the rest of the run. */
 export function sharesOf(spans: readonly Span[], totalMs: number) {
-  const sum = (kind: Span["kind"]) =>
-    spans.filter((span) => span.kind === kind).reduce((total, { from, to }) => total + to - from, 0);
-  const [model, tools] = [sum("model"), sum("tool")];
+  const [model, tools] = [timeOf(spans, "model"), timeOf(spans, "tool")];
   return { model, tools, rest: Math.max(0, totalMs - model - tools) };
+}
+
+/** The time in which any of these steps went on: several tools of one answer run at once. */
+function timeOf(spans: readonly Span[], kind: Span["kind"]): number {
+  let [time, end] = [0, 0];
+  for (const { from, to } of spans.filter((span) => span.kind === kind)) {
+    time += Math.max(0, to - Math.max(from, end));
+    end = Math.max(end, to);
+  }
+  return time;
 }
