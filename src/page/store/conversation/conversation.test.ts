@@ -490,6 +490,21 @@ test("a text written for other modes than those of the running turn waits for it
   );
 });
 
+test("a request for a plan that waits stays one when the person takes it back to change it", async () => {
+  const { sessions, conversation, requests } = openWorkbench({
+    "agent/start": { sessionId: "s1" },
+    "sessions/timeline": { entries: [] },
+  });
+  const session = sessions.open("s1");
+  await conversation.sendText(session, "First");
+  await conversation.setModes(session, { mode: "plan" });
+  await conversation.sendText(session, "Second");
+  await conversation.setModes(session, { mode: "build" });
+  for (const followUp of session.followUps.value) conversation.takeBack(session, followUp);
+  expect(session).toMatchObject({ writing: { value: { text: "Second" } }, mode: { value: "plan" } });
+  expect(requests("sessions/setModes").at(-1)).toMatchObject({ mode: "plan" });
+});
+
 test("a text that waits is carried out, though the next one is to be a plan", async () => {
   const { sessions, conversation, send, requests } = openWorkbench({
     "agent/start": { sessionId: "s1" },

@@ -45,6 +45,13 @@ export function createConversation(
   /** Other actions of the agent also need a prepared place. */
   const settle = (session: Session) => places.settle(session, new AbortController().signal);
 
+  const setModes: Conversation["setModes"] = async (session, { mode, permissionMode }) => {
+    if (mode) session.mode.value = mode;
+    if (permissionMode) session.permissionMode.value = permissionMode;
+    const isStored = session.id.peek() !== null;
+    if (isStored) await attempt(session, () => storeModes(host, session, modesOf(session, settings)));
+  };
+
   return {
     ...createEarlierRequests(host, sessions, sending, attempt, settle),
     async send(session, git) {
@@ -86,15 +93,13 @@ export function createConversation(
       if (sessionId) await attempt(session, () => host.request("sessions/setModel", { sessionId, model }));
       else session.model.value = model;
     },
-    async setModes(session, { mode, permissionMode }) {
-      if (mode) session.mode.value = mode;
-      if (permissionMode) session.permissionMode.value = permissionMode;
-      const isStored = session.id.peek() !== null;
-      if (isStored) await attempt(session, () => storeModes(host, session, modesOf(session, settings)));
-    },
+    setModes,
     takeBack(session, followUp) {
       sending.drop(session, followUp);
       giveBack(session, followUp);
+      // What was to be planned must not change files, although another mode was chosen for the next message.
+      if (followUp.mode === "plan" && session.mode.peek() !== "plan")
+        void setModes(session, { mode: "plan" });
     },
   };
 }
