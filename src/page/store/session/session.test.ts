@@ -9,7 +9,7 @@ import { applyAgentEvent } from "./agent-events.ts";
 import { answerPlace } from "./cards.ts";
 import { joinHistory } from "./join-history.ts";
 import { newSession } from "./session.ts";
-import { turnsOf } from "./turn.ts";
+import { hasPlan, turnsOf } from "./turn.ts";
 
 test("a request counts as undone when the host says so, now and after a restart", async () => {
   let undone: number[] = [];
@@ -585,4 +585,16 @@ test("an output that did not come with the history is read when it is wanted, an
     ["a", "b"],
     "steps",
   ]);
+});
+
+test("a plan is only offered to be carried out when it was told to its end", () => {
+  const after = (...end: TimelineItem[]) =>
+    turnsOf([{ ...user(0, "Plan it"), mode: "plan" } as TimelineItem, answer("1. Remove it"), ...end]).map(
+      hasPlan,
+    );
+  const note = (note: TimelineNote): TimelineItem => ({ kind: "note", note, partId: "" });
+  expect(after(note({ type: "compacted" }))).toEqual([true]);
+  expect(after(note({ type: "cancelled" }))).toEqual([false]);
+  expect(after(note({ type: "failed", message: "" }))).toEqual([false]);
+  expect(after({ kind: "assistant", text: "2.", partId: "", cutOff: true })).toEqual([false]);
 });

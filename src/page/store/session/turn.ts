@@ -143,6 +143,16 @@ export const newRun = (runId: string): RunItem => ({ kind: "run", runId, open: s
 
 export const newNote = (note: TimelineNote): NoteItem => ({ kind: "note", note });
 
+/** Whether the turn has ended with a plan: what was stopped, has failed or was cut off has told only a part of it. */
+export function hasPlan({ request, items }: Turn): boolean {
+  const isPart = (item: Item) =>
+    item.kind === "note"
+      ? item.note.type === "cancelled" || item.note.type === "failed"
+      : item.kind === "answer" && item.isCutOff === true;
+  const told = items.value;
+  return request?.mode === "plan" && told.some((item) => item.kind === "answer") && !told.some(isPart);
+}
+
 /** Divides the items of a history into turns. */
 export function turnsOf(entries: readonly TimelineItem[]): Turn[] {
   const turns: { request: TurnRequest | null; items: Item[]; span?: Pick<Turn, "startedAt" | "endedAt"> }[] =

@@ -2,6 +2,7 @@ import { useComputed } from "@preact/signals";
 import { CLOUD_FOLDER } from "../../../../shared/places/place.ts";
 import { numberText } from "../../../language.ts";
 import type { Session } from "../../../store/session/session.ts";
+import { hasPlan } from "../../../store/session/turn.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import { changeOf } from "../../../text/change.ts";
 import { secondClock } from "../../../ui/clock.ts";
@@ -55,8 +56,7 @@ const Elapsed = ({ since }: { since: number }) => (
 function ImplementPlan({ session }: { session: Session }) {
   const { conversation } = useWorkbench();
   const last = session.turns.value.at(-1);
-  const isPlanned = last?.request?.mode === "plan" && last.items.value.some((item) => item.kind === "answer");
-  if (!isPlanned || session.status.value === "running" || session.status.value === "error") return null;
+  if (!last || !hasPlan(last) || session.status.value === "running") return null;
   return (
     <button
       type="button"
