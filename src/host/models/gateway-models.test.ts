@@ -62,6 +62,12 @@ test("the list is kept for its credential, and handed out as copies", async () =
   expect(gateway.requests).toHaveLength(3);
 });
 
+test("an account without models is asked again, since it may have got some", async () => {
+  gateway.play({ route: "/models", body: { data: [] } });
+  expect(await listModels()).toEqual([]);
+  expect(await listModels()).toHaveLength(2);
+});
+
 test("a refusal retires the credential in force, not a key that is only tried", async () => {
   await expect(probeApiKey("wrong", gateway.baseUrl)).rejects.toThrow("Invalid credential");
   expect(unauthorized).not.toHaveBeenCalled();

@@ -43,7 +43,8 @@ export async function listModelChoices(force = false, signal?: AbortSignal): Pro
   if (!signal) asked = question;
   try {
     const models = await question.models;
-    cached = { endpoint: key, models };
+    // An account without models may get some at any moment.
+    cached = models.length > 0 ? { endpoint: key, models } : undefined;
     return structuredClone(models);
   } catch (error) {
     const now = performance.now();
