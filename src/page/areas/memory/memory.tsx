@@ -148,7 +148,6 @@ function Preferences({ project, state, changed, readAgain }: PreferencesProps) {
           />
         ))}
       </ul>
-      <Failure message={problem} />
       {entries.length < PROJECT_MEMORY_MAX_ENTRIES && (
         <TextForm
           name={texts.newPreference()}
@@ -159,6 +158,8 @@ function Preferences({ project, state, changed, readAgain }: PreferencesProps) {
           {warning}
         </TextForm>
       )}
+      {/* Below the form: with a long text, what stands above it is out of sight. */}
+      <Failure message={problem} />
       {entries.length > 0 && (
         <div class="actions last">
           <button type="button" class="button" onClick={() => setClearing(true)}>
