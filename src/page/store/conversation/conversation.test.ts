@@ -505,6 +505,21 @@ test("a request for a plan that waits stays one when the person takes it back to
   expect(requests("sessions/setModes").at(-1)).toMatchObject({ mode: "plan" });
 });
 
+test("a request for a plan stays one in a new session that begins with it", async () => {
+  const { sessions, conversation, requests } = openWorkbench({
+    "agent/branch": { sessionId: "twin" },
+    "sessions/timeline": ({ sessionId }) => ({
+      entries: sessionId === "twin" ? [] : [{ ...user(0, "Remove it"), mode: "plan" }, answer("1. Look.")],
+      mode: "build",
+    }),
+  });
+  const session = sessions.open("s1");
+  await sessions.readHistory(session);
+  const twin = await conversation.branch(session, 0);
+  expect(twin).toMatchObject({ writing: { value: { text: "Remove it" } }, mode: { value: "plan" } });
+  expect(requests("sessions/setModes")).toMatchObject([{ sessionId: "twin", mode: "plan" }]);
+});
+
 test("a text that waits is carried out, though the next one is to be a plan", async () => {
   const { sessions, conversation, send, requests } = openWorkbench({
     "agent/start": { sessionId: "s1" },

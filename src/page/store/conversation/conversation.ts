@@ -52,8 +52,14 @@ export function createConversation(
     if (isStored) await attempt(session, () => storeModes(host, session, modesOf(session, settings)));
   };
 
+  /** What was to be planned must not change files, although another mode was chosen for the next message. */
+  const returnText = (session: Session, writing: Writing) => {
+    giveBack(session, writing);
+    if (writing.mode === "plan" && session.mode.peek() !== "plan") void setModes(session, { mode: "plan" });
+  };
+
   return {
-    ...createEarlierRequests(host, sessions, sending, attempt, settle),
+    ...createEarlierRequests(host, sessions, sending, attempt, settle, returnText),
     async send(session, git) {
       // Without one of its files the request would have another meaning.
       const attaching = session.attaching.peek().map(({ done }) => done);
@@ -96,10 +102,7 @@ export function createConversation(
     setModes,
     takeBack(session, followUp) {
       sending.drop(session, followUp);
-      giveBack(session, followUp);
-      // What was to be planned must not change files, although another mode was chosen for the next message.
-      if (followUp.mode === "plan" && session.mode.peek() !== "plan")
-        void setModes(session, { mode: "plan" });
+      returnText(session, followUp);
     },
   };
 }

@@ -39,6 +39,7 @@ export function createEarlierRequests(
   sending: Sending,
   attempt: Attempts["attempt"],
   settle: (session: Session) => Promise<unknown>,
+  returnText: (session: Session, writing: Writing) => void,
 ): EarlierRequests {
   /** Fails when another window has gone on with the conversation: that would be removed unseen. */
   const ensureSeen = async (session: Session) => {
@@ -105,7 +106,8 @@ export function createEarlierRequests(
         twin.folder.value = session.folder.peek();
         await sessions.readHistory(twin);
         const isLeftOut = !twin.turns.peek().some(isIt);
-        if (request && isLeftOut && !hasContent(twin.writing.peek())) twin.writing.value = writingOf(request);
+        if (!request || !isLeftOut || hasContent(twin.writing.peek())) return;
+        returnText(twin, { ...writingOf(request), ...(request.mode && { mode: request.mode }) });
       });
       return twin;
     },
