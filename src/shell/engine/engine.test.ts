@@ -1,6 +1,6 @@
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { request } from "node:http";
-import { tmpdir } from "node:os";
+import { hostname, tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { PassThrough } from "node:stream";
 import { afterEach, beforeEach, describe, expect, it, onTestFinished, vi } from "vitest";
@@ -106,6 +106,9 @@ describe("the browser's profile", () => {
     };
     const first = await take();
     symlinkSync("oldname-4242", join(first, "SingletonLock"));
+    await vi.waitFor(async () => expect(await take()).toBe(first));
+    // Another browser may have the number of the one that crashed, so that lock makes room for the next, too.
+    symlinkSync(`${hostname()}-${process.pid}`, join(first, "SingletonLock"));
     await vi.waitFor(async () => expect(await take()).toBe(first));
     symlinkSync("other-4242", join(first, "SingletonLock"));
     writeFileSync(join(first, "machine"), "another");

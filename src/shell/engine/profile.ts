@@ -32,7 +32,7 @@ export async function takeProfile(root: string): Promise<Profile> {
       if (await showsItself(lockName(folder))) throw new AlreadyRunning();
       continue;
     }
-    if (!isElsewhere(folder)) {
+    if (!(await isElsewhere(folder))) {
       // A person who starts the application again while its window is still opening waits for that window.
       let showsWindow = () => true;
       lock.removeAllListeners("connection");
@@ -73,17 +73,19 @@ async function lockFolder(folder: string): Promise<Server | undefined> {
 
 /**
  * Whether another computer that shares this home folder uses the profile. The browser's own lock remains after a
- * crash and contains the computer's name, so after a renaming the browser would ask about it at every start; such a
- * lock is removed.
+ * crash and contains the computer's name and a process number. After a renaming the browser would ask about it at
+ * every start, and it would kill another browser that has this number by now; such a lock is removed.
  */
-function isElsewhere(folder: string): boolean {
+async function isElsewhere(folder: string): Promise<boolean> {
   const browserLock = join(folder, "SingletonLock");
   const note = join(folder, "machine");
   const machine = read(() => readFileSync("/etc/machine-id", "utf8")) ?? "";
   const holder = read(() => readlinkSync(browserLock));
-  if (holder !== undefined && holder.slice(0, holder.lastIndexOf("-")) !== hostname()) {
-    if (read(() => readFileSync(note, "utf8")) !== machine) return true;
-    rmSync(browserLock);
+  if (holder !== undefined) {
+    const isRenamed = holder.slice(0, holder.lastIndexOf("-")) !== hostname();
+    if (isRenamed && read(() => readFileSync(note, "utf8")) !== machine) return true;
+    const socket = read(() => readlinkSync(join(folder, "SingletonSocket")));
+    if (isRenamed || !socket || !(await answers(socket))) rmSync(browserLock, { force: true });
   }
   writeFileSync(note, machine);
   return false;
