@@ -18,6 +18,8 @@ export function Edge({ label, width, least, most, grows, resize }: EdgeProps) {
   const grip = useRef({ x: 0, width });
   const sign = grows === "right" ? 1 : -1;
   const to = (wanted: number) => resize(Math.round(Math.min(most, Math.max(least, wanted))));
+  /** In a small window the element is narrower than it may be. */
+  const drawn = (edge: HTMLElement) => edge.parentElement?.offsetWidth ?? width;
   return (
     // biome-ignore lint/a11y/useSemanticElements: a line between two paragraphs cannot be moved.
     <div
@@ -32,7 +34,7 @@ export function Edge({ label, width, least, most, grows, resize }: EdgeProps) {
       // Keeps the focus, for instance in the terminal.
       onMouseDown={(event) => event.preventDefault()}
       onPointerDown={(event) => {
-        grip.current = { x: event.clientX, width };
+        grip.current = { x: event.clientX, width: drawn(event.currentTarget) };
         event.currentTarget.setPointerCapture(event.pointerId);
       }}
       onPointerMove={(event) => {
@@ -41,8 +43,8 @@ export function Edge({ label, width, least, most, grows, resize }: EdgeProps) {
       }}
       onDblClick={() => resize(null)}
       onKeyDown={(event) => {
-        if (event.key === "ArrowLeft") to(width - sign * KEY_STEP);
-        if (event.key === "ArrowRight") to(width + sign * KEY_STEP);
+        if (event.key === "ArrowLeft") to(drawn(event.currentTarget) - sign * KEY_STEP);
+        if (event.key === "ArrowRight") to(drawn(event.currentTarget) + sign * KEY_STEP);
       }}
     />
   );

@@ -564,6 +564,23 @@ test("the side panel goes with the session", async () => {
   await changed.waitFor();
 });
 
+test("a side panel widened on a large screen leaves the conversation its room on a small one", async () => {
+  const page = await openPage(browser, folder, "changes/uncommitted");
+  const edge = page.getByRole("separator", { name: "Largura do painel lateral" });
+  const widthOf = async (role: "main" | "complementary") =>
+    (await page.getByRole(role).boundingBox())?.width ?? 0;
+  await page.setViewportSize({ width: 2560, height: 1400 });
+  await edge.hover();
+  await page.mouse.down();
+  await page.mouse.move(1300, 700, { steps: 3 });
+  await page.mouse.up();
+  await expect.poll(() => widthOf("complementary")).toBeGreaterThan(1200);
+  await page.setViewportSize({ width: 1280, height: 700 });
+  await expect.poll(() => widthOf("main")).toBe(360);
+  await edge.press("ArrowRight");
+  await expect.poll(() => widthOf("main")).toBe(376);
+});
+
 test("a press in the other pane counts although the side panel comes back with it", async () => {
   const page = await openPage(browser, folder, "changes/uncommitted");
   await page.evaluate(`vorq.play.tell({ kind: "intent", intent: { kind: "paneCount", count: 2 } })`);
