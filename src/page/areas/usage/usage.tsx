@@ -30,7 +30,7 @@ export default function Usage() {
   useEffect(read, []);
   return (
     <div class="usage">
-      <h2>{texts.budgets()}</h2>
+      {(summary || isSignedIn(settings.current.value)) && <h2>{texts.budgets()}</h2>}
       {summary?.budgets.map((budget) => (
         <Budget key={budget.id} budget={budget} currency={summary.currency} />
       ))}
