@@ -775,6 +775,23 @@ test("what is sent while an earlier request is being replaced follows the new on
   );
 });
 
+test("a session opened from the list while an earlier request is being replaced is the same one", async () => {
+  const { sessions, conversation } = openWorkbench({
+    "sessions/list": { sessions: [{ ...META, id: "s2", formerIds: ["s1"] }] },
+    "agent/start": { sessionId: "s2" },
+    "agent/rewind": async () => {
+      await sessions.readList();
+      expect(sessions.open("s2")).toBe(session);
+      return { forked: true, sessionId: "s2" };
+    },
+    "sessions/timeline": { entries: [user(0, "Frst"), answer("What?")] },
+  });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  await conversation.edit(session, 0, { text: "First", references: [], attachments: [] });
+  expect([session.problem.value, shown(session)]).toEqual([null, [["First"]]]);
+});
+
 test("a message that waits for the history isn't lost when an earlier request is replaced at that moment", async () => {
   const timeline = { entries: [user(0, "Frst"), answer("What?")] };
   const readings: ((read: typeof timeline) => void)[] = [];

@@ -93,13 +93,15 @@ export function createSessions(host: Host, layout: Layout, now: () => number = D
 
 function openSession(known: KnownSessions, sessionId: string): Session {
   const { opened, readings } = known;
-  const held = opened.byKey(sessionId);
+  const meta = untracked(() => known.metaOf(sessionId));
+  // While the person goes back to an earlier request, the list can have the new id before the session does.
+  const renamed = meta?.formerIds?.map(opened.byKey).find((former) => former?.isRewinding);
+  const held = opened.byKey(sessionId) ?? renamed;
   if (held) {
     opened.touch(held);
     readings.readIfOutdated(held);
     return held;
   }
-  const meta = untracked(() => known.metaOf(sessionId));
   if (meta && meta.id !== sessionId) return openSession(known, meta.id);
   const session = newSession(sessionId, sessionId, meta?.cwd ?? "");
   opened.add(session);
