@@ -14,7 +14,12 @@ import {
 } from "../host/sessions/attachments/attachment-owners.ts";
 import { readSessionChapters, setSessionChapter } from "../host/sessions/kept/session-chapters.ts";
 import { readSessionNames, setSessionName } from "../host/sessions/kept/session-names.ts";
-import { claimRegistryEntry, readRegistry, saveRegistry } from "../host/sessions/registry-store.ts";
+import {
+  claimRegistryEntry,
+  readRegistry,
+  replaceRegistryEntry,
+  saveRegistry,
+} from "../host/sessions/registry-store.ts";
 import { restoreSessionList } from "../host/sessions/restored-list.ts";
 import { getSettings, saveSettings } from "../host/settings/host-settings.ts";
 import { setAsideBrokenState } from "../host/state/broken-state.ts";
@@ -156,6 +161,15 @@ test("sessions begun after a backup are there when it brings back its list, and 
   claimRegistryEntry("new", converse("new"));
   storedTurns().begin("new", 0, {});
   converse("left-by-an-agent");
+  // A kill in the middle of an edit of an earlier request leaves what that has replaced.
+  claimRegistryEntry("replaced", converse("replaced"));
+  replaceRegistryEntry("replaced", "edited", converse("edited"));
+  storedTurns().begin("replaced", 0, {});
+  await restoreSessionList();
+  expect([...readRegistry().keys()]).toEqual(["old", "new", "edited"]);
+  saveRegistry({}, ["edited"]);
+  await restoreSessionList();
+  expect([...readRegistry().keys()]).toEqual(["old", "new"]);
 
   writeFileSync(join(root, "sessions.json"), backup);
   await restoreSessionList();

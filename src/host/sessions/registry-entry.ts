@@ -55,7 +55,7 @@ export const COPY_OF_KEY = "copyOf";
 const FORMER_IDS_KEY = "formerIds";
 
 /** Ids that the session had before requests in it were edited; other sessions may still refer to them. */
-export const formerIdsOf = ({ raw }: SessionRegistryEntry): string[] =>
+export const formerIdsOf = ({ raw }: Pick<SessionRegistryEntry, "raw">): string[] =>
   (asArray(raw?.[FORMER_IDS_KEY]) ?? []).filter((id) => typeof id === "string");
 
 export const withFormerIds = (entry: SessionRegistryEntry, ids: readonly string[]): SessionRegistryEntry => {

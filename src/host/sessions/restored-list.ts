@@ -9,6 +9,7 @@ import { writeJson } from "../state/json-file.ts";
 import { registryFile } from "../state/retired-registry.ts";
 import { SubagentRunStore } from "../subagents/runs/records/run-store.ts";
 import { forgetAttachmentOwners } from "./attachments/attachment-owners.ts";
+import { formerIdsOf } from "./registry-entry.ts";
 import { MAX_REGISTRY_BYTES, previousList, readRegistryFile } from "./registry-file.ts";
 import { FileLineReader } from "./transcripts/line-reader.ts";
 import {
@@ -64,10 +65,18 @@ async function findSessions(listed: JsonRecord, isLost: boolean): Promise<Map<st
   if (missing.length === 0) return sessions;
   const runs = new SubagentRunStore().list();
   const turns = storedTurns();
+  const former = new Set(
+    Object.values(listed).flatMap((stored) => formerIdsOf({ raw: asRecord(stored) ?? {} })),
+  );
   const reader = new FileLineReader();
   for (const name of missing) {
     const { id, entry } = (await readConversation(join(transcriptFolder(), name), reader)) ?? {};
     if (!id || Object.hasOwn(listed, id) || sessions.has(id) || !(isLost || turns.has(id))) continue;
+    if (former.has(id)) {
+      // The host ended while the person went back to an earlier request, before it had removed what that replaced.
+      turns.remove(id);
+      continue;
+    }
     const run = runs.find(({ childSessionId }) => childSessionId === id);
     const { parentSessionId, parentTurnId } = run ?? {};
     sessions.set(id, {
