@@ -364,6 +364,8 @@ test("a pasted letter with endless accents doesn't hold the page up", async () =
   await field.fill("");
   await page.keyboard.insertText(`a${"\u0301".repeat(150_000)} ok`);
   expect(await field.inputValue()).toMatch(/^\S{1,20} ok$/u);
+  await page.keyboard.insertText(`a${"\u0301".repeat(100)}${"\nlog".repeat(10_000)}`);
+  expect(await field.inputValue()).toMatch(/^\S{1,20} oka\S{1,10}(\nlog){10000}$/u);
 });
 
 test("a request waits for its files, and stays when one cannot be taken", async () => {

@@ -1,5 +1,14 @@
+const MANY_LINES = 200;
+
 /** Inserts text as if it were typed, so that the browser can undo it. No newer function does that. */
-export const insertText = (text: string) => document.execCommand("insertText", false, text);
+export function insertText(text: string): void {
+  const field = document.activeElement;
+  // The browser types line by line, and would hold the page up for minutes with thousands of them.
+  if (field instanceof HTMLTextAreaElement && text.split("\n", MANY_LINES).length === MANY_LINES) {
+    field.setRangeText(text, field.selectionStart, field.selectionEnd, "end");
+    field.dispatchEvent(new InputEvent("input", { bubbles: true }));
+  } else document.execCommand("insertText", false, text);
+}
 
 /**
  * Puts a text in place of the one in the field, as if it were typed: Ctrl+Z brings back what the person wrote. The
