@@ -358,6 +358,17 @@ test("a picture that was forgotten is pasted where the request is written anew",
     .toEqual([expect.stringContaining('vendas.xlsx"\n- /home/ana/.estado/attachments/s/tela.png')]);
 });
 
+test("after files were dropped, the keyboard writes the request that they are for", async () => {
+  const page = await openPage(browser, folder, "code/attachments/files");
+  await page.keyboard.press("Control+f");
+  await page.evaluate(`(() => {
+    const dataTransfer = new DataTransfer();
+    dataTransfer.items.add(new File(["x"], "notas.txt"));
+    document.querySelector("main").dispatchEvent(new DragEvent("drop", { dataTransfer }));
+  })()`);
+  expect(await focused(page)).toBe("Mensagem para o agente");
+});
+
 test("a pasted letter with endless accents doesn't hold the page up", async () => {
   const page = await openPage(browser, folder, "code/attachments/files");
   const field = page.locator("[data-console]");

@@ -1,5 +1,6 @@
 import type { RefObject } from "preact";
 import { useEffect, useRef, useState } from "preact/hooks";
+import { focusConsole } from "../keyboard/regions.ts";
 
 /** The files in a pasted clipboard. Office programs add a picture of copied text: then only the text counts. */
 export function pastedFiles(clipboard: DataTransfer | null): File[] {
@@ -44,6 +45,7 @@ export function useFileDrop(
       event.preventDefault();
       setOver(false);
       latest.current([...(event.dataTransfer?.files ?? [])]);
+      focusConsole(place);
     });
     return () => listening.abort();
   }, [element]);
