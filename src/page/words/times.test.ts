@@ -1,4 +1,4 @@
-import { expect, test } from "vitest";
+import { expect, test, vi } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { agoText, dayTimeText, elapsedText, momentText, spanText } from "./times.ts";
 
@@ -35,4 +35,18 @@ test("one o'clock is singular in Portuguese", () => {
   const now = new Date(2026, 2, 11, 0, 30).getTime();
   const at = (hour: number) => dayTimeText(new Date(2026, 2, 11, hour).getTime(), now);
   expect([at(1), at(11), at(13)]).toEqual(["hoje à 1:00", "hoje às 11:00", "hoje às 13:00"]);
+});
+
+test("a list of dates is formatted at once, and the next minute in the time zone of then", () => {
+  vi.useFakeTimers({ now: Date.UTC(2026, 2, 11, 15, 0) });
+  const made = vi.spyOn(Intl, "DateTimeFormat");
+  const at = Date.UTC(2026, 2, 11, 12, 0);
+  const show = () => Array.from({ length: 200 }, () => momentText(at, Date.now())).at(-1);
+  setLanguage("pt-BR");
+  vi.stubEnv("TZ", "UTC");
+  expect(show()).toBe("12:00");
+  expect(made).toHaveBeenCalledTimes(1);
+  vi.stubEnv("TZ", "America/Sao_Paulo");
+  vi.advanceTimersByTime(60_000);
+  expect(show()).toBe("9:00");
 });

@@ -65,7 +65,20 @@ export function atTimeText(time: string): string {
 export function dateText(at: number, format: Intl.DateTimeFormatOptions): string {
   // Some services count in other units, and the whole conversation would be missing for one time that is no date.
   if (Number.isNaN(new Date(at).getTime())) return "?";
-  return new Intl.DateTimeFormat(locale(), format).format(at).replace(/ de /g, " ");
+  return formatter(format).format(at).replace(/ de /g, " ");
+}
+
+/** Those made in the present minute: each has the time zone of its making, which changes when the person travels. */
+let formatters = { minute: 0, made: new Map<string, Intl.DateTimeFormat>() };
+
+/** Making one takes a hundred times as long as using it, and lists show hundreds of dates. */
+function formatter(format: Intl.DateTimeFormatOptions): Intl.DateTimeFormat {
+  const minute = Math.floor(Date.now() / 60_000);
+  if (formatters.minute !== minute) formatters = { minute, made: new Map() };
+  const key = JSON.stringify([locale(), format]);
+  const made = formatters.made.get(key) ?? new Intl.DateTimeFormat(locale(), format);
+  formatters.made.set(key, made);
+  return made;
 }
 
 function startOfDay(at: number): number {
