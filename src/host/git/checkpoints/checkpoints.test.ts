@@ -11,6 +11,7 @@ import {
   readdirSync,
   readFileSync,
   renameSync,
+  rmdirSync,
   rmSync,
   statSync,
   symlinkSync,
@@ -18,6 +19,8 @@ import {
   utimesSync,
   writeFileSync,
 } from "node:fs";
+import fs from "node:fs/promises";
+import { syncBuiltinESMExports } from "node:module";
 import { basename, delimiter, dirname, join } from "node:path";
 import { setTimeout as delay } from "node:timers/promises";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -32,6 +35,25 @@ import { MAX_COPIED_BYTES } from "./own-bytes.ts";
 import { planRestore } from "./restore-plan.ts";
 import { read, undo } from "./undone-turn.fixture.ts";
 import { CAPTURE_TIMEOUT_MS } from "./working-tree.ts";
+
+test("a snapshot is stored even if git tidies up at that moment, and removes the empty folder for it", async () => {
+  const root = temporaryRepository({ a: "1" });
+  git(root, "gc", "--quiet");
+  const { writeFile } = fs;
+  let removed = 0;
+  vi.spyOn(fs, "writeFile").mockImplementation((file, ...rest) => {
+    if (String(file).includes("tmp_obj_") && removed++ === 0) rmdirSync(dirname(String(file)));
+    return writeFile(file, ...rest);
+  });
+  syncBuiltinESMExports();
+  onTestFinished(() => {
+    vi.restoreAllMocks();
+    syncBuiltinESMExports();
+  });
+  const captured = await captureCheckpoint(root, "s", "0");
+  expect(git(root, "show", `${captured?.commit}:a`)).toBe("1");
+  expect(removed).toBe(2);
+});
 
 test("undo brings back every kind of file and leaves the index alone", async () => {
   const odd = ["notes ", " lead", ":x", "*", "[a]", 'qu"ote', "tab\tbed", "back\\slash", "não", "-f", "a\nb"];

@@ -14,6 +14,7 @@ import { makeSharedFolder } from "./shared-folder.ts";
 const AUTHOR = "vorq <checkpoint@vorq.local>";
 const MAX_PACKED_BYTES = 1024 * 1024;
 const MAX_BYTES = 16 * MAX_PACKED_BYTES;
+const MAX_ATTEMPTS = 5;
 
 /** The object with its kind and size before a NUL character. Undefined when it doesn't lie in a small file of its own. */
 export async function looseObject(root: string, id: string): Promise<string | undefined> {
@@ -62,18 +63,30 @@ export async function writeCommit(
   const digest = createHash(tree.length === 40 ? "sha1" : "sha256");
   const id = digest.update(object).digest("hex");
   const file = objectFile(commonGitDir, id);
+  const packed = await promisify(deflate)(object);
+  for (let attempt = 1; ; attempt++) {
+    // The same files were stored within this second. Some systems don't replace files that nobody may write to.
+    if (existsSync(file)) return id;
+    try {
+      await writeObject(file, packed);
+      return id;
+    } catch (error) {
+      // While git tidies up, it removes each folder that is empty, also one that was just made here.
+      if ((error as NodeJS.ErrnoException).code !== "ENOENT" || attempt === MAX_ATTEMPTS) throw error;
+    }
+  }
+}
+
+async function writeObject(file: string, packed: Buffer): Promise<void> {
   const folder = dirname(file);
-  // The same files were stored within this second. Some systems don't replace files that nobody may write to.
-  if (existsSync(file)) return id;
   await makeSharedFolder(folder);
   // Git removes files with such names if they are left over.
   const unfinished = join(folder, `tmp_obj_${randomUUID()}`);
   try {
-    await writeFile(unfinished, await promisify(deflate)(object), { flag: "wx", mode: 0o444, flush: true });
+    await writeFile(unfinished, packed, { flag: "wx", mode: 0o444, flush: true });
     await rename(unfinished, file);
   } catch (error) {
     await rm(unfinished, { force: true });
     throw error;
   }
-  return id;
 }
