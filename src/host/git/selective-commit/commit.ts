@@ -176,11 +176,22 @@ async function commitLocked(prepared: Prepared): Promise<CommitResult> {
       errorMessage(error),
     );
   }
+  if (sha !== undefined) void tidyUp(prepared.worktree);
   return {
     committed: sha !== undefined,
     ...(sha !== undefined && { sha, branch: state.scope.branch }),
     ...(problems.length > 0 && { error: problems.join("\n") }),
   };
+}
+
+/**
+ * Has git pack what has gathered in the repository, as it does after a commit by hand. Each request leaves snapshots
+ * there: after years, thousands of small files would slow git down.
+ */
+async function tidyUp(worktree: Worktree): Promise<void> {
+  const { stdout } = await tryGit(worktree, ["config", "--type=bool", "--get", "maintenance.auto"]);
+  if (stdout.trim() !== "false")
+    await tryGit(worktree, ["gc", "--auto", "--quiet"], { chosen: true, runsHooks: true });
 }
 
 async function runCommit({ worktree, state, selection, message, folder, lock, stop }: Prepared) {
@@ -204,7 +215,7 @@ async function runCommit({ worktree, state, selection, message, folder, lock, st
   ]);
   const run = await tryGit(
     worktree,
-    // Without maintenance, which could remove objects that only the present index refers to.
+    // Git tidies up afterwards: now it could remove objects that only the present index refers to.
     ["-c", `core.hooksPath=${wrappers}`, "-c", "maintenance.auto=false", "commit", "--file", messageFile],
     {
       ...{ index, chosen: true, runsHooks: true, stop },

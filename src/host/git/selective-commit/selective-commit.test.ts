@@ -143,6 +143,24 @@ test.each<
   expect(committedFiles(root).x).toBe(left);
 });
 
+test("after a commit git packs what has gathered in the repository", async () => {
+  const root = temporaryRepository({ "a.txt": "a" });
+  for (const text of ["b", "c"]) {
+    writeFiles(root, { "a.txt": text });
+    commitAll(root, text);
+    git(root, "repack", "-q");
+  }
+  // The tests' own settings switch this off.
+  git(root, "config", "maintenance.auto", "true");
+  git(root, "config", "gc.autoPackLimit", "1");
+  const packs = () => Number(/^packs: (\d+)/m.exec(git(root, "count-objects", "-v"))?.[1]);
+  expect(packs()).toBe(2);
+  writeFiles(root, { "a.txt": "d" });
+  expect(await commit(root, onDisk("a.txt"))).toMatchObject({ committed: true });
+  // Git goes on in the background.
+  await vi.waitUntil(() => packs() === 1 && !existsSync(join(root, ".git/gc.pid")), 10_000);
+});
+
 test("a folder inside a worktree beside the repository commits to the worktree's own branch", async () => {
   const root = temporaryRepository({ "src/a": "1" });
   git(root, "worktree", "add", "--quiet", "../beside", "-b", "beside");
