@@ -762,6 +762,24 @@ test("another session does not lose the reading place, not even far up in a long
   await expect.poll(place).toEqual([before[0], expect.closeTo(before[1], -1)]);
 });
 
+test("the end of a run folds no step that one is reading further up", async () => {
+  const page = await openPage(browser, folder, "code/running");
+  await page.getByRole("button", { name: "Permitir uma vez" }).waitFor();
+  const push = (events: string) =>
+    page.evaluate(`for (const event of ${events}) vorq.play.push({ kind: "agent-event", key: "s1", event })`);
+  await push(`Array.from({ length: 40 }, (_, n) => [
+    { type: "tool-start", callId: "r" + n, name: "read", args: { path: n + ".ts" } },
+    { type: "tool-end", callId: "r" + n, output: "", isError: false },
+  ]).flat()`);
+  await page.getByText("39.ts").waitFor();
+  await page.getByRole("region", { name: "Conversa" }).hover();
+  await page.mouse.wheel(0, -400);
+  await page.getByRole("button", { name: "Ir para o fim" }).waitFor();
+  await push(`[{ type: "status", status: "done" }, { type: "done" }]`);
+  await page.getByRole("button", { name: "Parar" }).waitFor({ state: "detached" });
+  expect(await page.getByText("20.ts").isVisible()).toBe(true);
+});
+
 test("who selects everything to copy it gets the whole conversation", async () => {
   const page = await openPage(browser, folder, "code/timeline/long");
   await page.getByRole("region", { name: "Conversa" }).click();

@@ -69,7 +69,14 @@ function Undone({ turn }: { turn: Turn }) {
 }
 
 export function Blocks({ session, turn }: { session: Session; turn: Turn }) {
-  const blocks = useComputed(() => blocksOf(turn));
+  const isSpread = useRef(false);
+  const blocks = useComputed(() => {
+    // Not folded under the eyes of a person who reads further up when the run ends, but once they have gone to the end
+    // and written the next request.
+    const isRead = isSpread.current && session.turns.value.includes(turn) && !session.atEnd.peek();
+    isSpread.current = turn.running.value || isRead;
+    return blocksOf(turn, isSpread.current);
+  });
   const newestEdit = useComputed(() => turn.items.value.findLast(isEdit) ?? null);
   const found = useComputed(() =>
     session.found.value?.turn === turn ? session.found.value.item : undefined,

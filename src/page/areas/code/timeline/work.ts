@@ -12,10 +12,12 @@ export type Block =
 /** Short texts between two steps, such as "Now the tests.", are folded together with them; longer ones are not. */
 const REMARK_CHARACTERS = 280;
 
-/** Divides a turn into blocks. While it runs all are open; afterwards the steps are folded and the answers stay. */
-export function blocksOf(turn: Turn): Block[] {
+/**
+ * Divides a turn into blocks. While it runs, all are open and the turn is spread out; afterwards the steps are folded and
+ * the answers stay.
+ */
+export function blocksOf(turn: Turn, isSpread = turn.running.value): Block[] {
   const items = turn.items.value;
-  const isRunning = turn.running.value;
   // The host may add a note after the answer.
   const lastAnswer = items.findLast((item) => item.kind === "answer" && !item.synthetic);
   const blocks: Block[] = [];
@@ -25,7 +27,7 @@ export function blocksOf(turn: Turn): Block[] {
   const closeWork = (end: number | undefined) => {
     // Results of subagents may follow each other without steps in between.
     const told = steps.filter((item): item is TextItem => item.kind === "answer");
-    const isFolded = !isRunning && steps.filter(isStep).length > 1;
+    const isFolded = !isSpread && steps.filter(isStep).length > 1;
     const spanMs = begin && end && end > begin ? end - begin : null;
     if (steps.length > told.length) blocks.push({ kind: "work", items: steps, isFolded, spanMs });
     else for (const item of told) blocks.push({ kind: "answer", item });
@@ -35,7 +37,7 @@ export function blocksOf(turn: Turn): Block[] {
     if (item.kind === "note") {
       closeWork(undefined);
       blocks.push({ kind: "note", item });
-    } else if (item.kind === "answer" && (isRunning || item === lastAnswer || !isRemark(item))) {
+    } else if (item.kind === "answer" && (isSpread || item === lastAnswer || !isRemark(item))) {
       // The time for writing the last answer counts as work, as in the console.
       closeWork(item === lastAnswer ? (turn.endedAt ?? item.endedAt) : (item.startedAt ?? item.endedAt));
       blocks.push({ kind: "answer", item });
