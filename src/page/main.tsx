@@ -5,6 +5,7 @@ import { effect } from "@preact/signals";
 import { render } from "preact";
 import type { PageBridgeApi } from "../shared/protocol/page-bridge-api.ts";
 import { areas } from "./areas.ts";
+import { guardDoubleClicks } from "./frame/double-clicks.ts";
 import { Frame } from "./frame/frame.tsx";
 import { keepFresh } from "./frame/keep-fresh.ts";
 import { keepFocus } from "./frame/keyboard/keep-focus.ts";
@@ -25,6 +26,7 @@ declare const vorq: PageBridgeApi;
 // Before anything asynchronous: pushes and intents without a subscriber are lost.
 const host = connectHost(vorq);
 drawOnlyDrawable();
+guardDoubleClicks();
 if (location.hash === "#menubar") showPanel(host);
 else showWorkbench(host);
 

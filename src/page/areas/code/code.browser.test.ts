@@ -163,15 +163,17 @@ test("consent is given on purpose: a card takes no focus and no click in its fir
   expect(await focused(page)).toBe("Mensagem para o agente");
 });
 
-test("a double-click removes one waiting message, not the one above it too", async () => {
+test("a double-click takes back or removes one waiting message, not the one above it too", async () => {
   const page = await openPage(browser, folder, "code/running");
   await page.getByRole("button", { name: "Permitir uma vez" }).waitFor();
   const remove = page.getByRole("button", { name: "Remover", exact: true });
-  for (const text of ["Depois os testes", "E o texto"]) {
+  for (const text of ["Depois os testes", "E o texto", "E a data"]) {
     await page.keyboard.type(text);
     await page.keyboard.press("Enter");
     await page.getByText(text).waitFor();
   }
+  await page.getByRole("button", { name: "Editar", exact: true }).last().dblclick();
+  expect(await remove.count()).toBe(2);
   await remove.last().dblclick();
   expect(await remove.count()).toBe(1);
 });
@@ -262,7 +264,7 @@ test("who passes over one of several questions still answers the others", async 
   const page = await openPage(browser, folder, "code/question");
   await page.getByRole("button", { name: "Pular" }).waitFor();
   await page.waitForTimeout(450);
-  await page.getByRole("button", { name: "Pular" }).click();
+  await page.getByRole("button", { name: "Pular" }).dblclick();
   // With the keyboard alone: the first Enter chooses, the second answers.
   await page.getByRole("checkbox", { name: "Total" }).press("Enter");
   await page.getByRole("checkbox", { name: "Total" }).press("Enter");

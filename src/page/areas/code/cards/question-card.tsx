@@ -141,10 +141,6 @@ function Choices({ question, given, written, keep, isDisabled, submit, submitTex
     if (!isDisabled) keep(answer, own);
   });
   const type = multiple ? "checkbox" : "radio";
-  // The second click of a double-click would also skip the next question.
-  const skip = ({ detail }: MouseEvent) => {
-    if (detail < 2) submit([]);
-  };
   // As long as no option is chosen the form can't be sent, so Enter chooses one.
   const chooseByEnter = (event: KeyboardEvent) => {
     const field = event.target as HTMLInputElement;
@@ -204,7 +200,7 @@ function Choices({ question, given, written, keep, isDisabled, submit, submitTex
         <button type="submit" class="button main" disabled={isDisabled || answer.length === 0}>
           {submitText}
         </button>
-        <button type="button" class="button quiet" disabled={isDisabled} onClick={skip}>
+        <button type="button" class="button quiet" disabled={isDisabled} onClick={() => submit([])}>
           {texts.skip()}
         </button>
         {back && (

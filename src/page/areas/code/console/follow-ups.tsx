@@ -46,9 +46,7 @@ export function FollowUps({ session }: { session: Session }) {
           <IconButton
             icon="cross"
             name={texts.dropLater()}
-            press={({ detail }) => {
-              // The second click of a double-click meets the message above, which has moved here.
-              if (detail > 1) return;
+            press={() => {
               session.followUps.value = session.followUps.peek().filter((other) => other !== followUp);
               focusConsole();
             }}
