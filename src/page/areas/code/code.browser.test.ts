@@ -764,19 +764,30 @@ test("another session does not lose the reading place, not even far up in a long
   await expect.poll(place).toEqual([before[0], expect.closeTo(before[1], -1)]);
 });
 
-test("the end of a run folds no step that one is reading further up", async () => {
+test("what one selects or reads further up stays in place while the agent works, and when it is done", async () => {
   const page = await openPage(browser, folder, "code/running");
   await page.getByRole("button", { name: "Permitir uma vez" }).waitFor();
   const push = (events: string) =>
     page.evaluate(`for (const event of ${events}) vorq.play.push({ kind: "agent-event", key: "s1", event })`);
-  await push(`Array.from({ length: 40 }, (_, n) => [
-    { type: "tool-start", callId: "r" + n, name: "read", args: { path: n + ".ts" } },
-    { type: "tool-end", callId: "r" + n, output: "", isError: false },
-  ]).flat()`);
+  const read = (from: number, to: number) =>
+    push(`Array.from({ length: ${to - from} }, (_, n) => [
+      { type: "tool-start", callId: "r" + (${from} + n), name: "read", args: { path: ${from} + n + ".ts" } },
+      { type: "tool-end", callId: "r" + (${from} + n), output: "", isError: false },
+    ]).flat()`);
+  const toEnd = page.getByRole("button", { name: "Ir para o fim" });
+  await read(0, 40);
   await page.getByText("39.ts").waitFor();
+  await page.evaluate(`getSelection().selectAllChildren(document.querySelector("[data-turn] h2"))`);
+  await read(40, 50);
+  await toEnd.click();
+  await toEnd.waitFor({ state: "detached" });
+  await read(50, 60);
+  await page.getByText("59.ts").waitFor();
+  expect(await toEnd.count()).toBe(0);
+
   await page.getByRole("region", { name: "Conversa" }).hover();
   await page.mouse.wheel(0, -400);
-  await page.getByRole("button", { name: "Ir para o fim" }).waitFor();
+  await toEnd.waitFor();
   await push(`[{ type: "status", status: "done" }, { type: "done" }]`);
   await page.getByRole("button", { name: "Parar" }).waitFor({ state: "detached" });
   expect(await page.getByText("20.ts").isVisible()).toBe(true);

@@ -33,6 +33,9 @@ function createReadingPlace(
   const { atEnd } = session;
   let scrolledAt = Number.NEGATIVE_INFINITY;
   let isDragging = false;
+  let isPressed = false;
+  /** The person has selected text here, and has not gone to the end or pressed anything outside since. */
+  let isSelecting = false;
   /** The element that the person has just opened or closed: it must stay under the pointer. */
   let held: { element: Element; top: number; until: number } | undefined;
   let journey = 0;
@@ -72,10 +75,18 @@ function createReadingPlace(
     const onPointerDown = (event: PointerEvent) => {
       // A press on the box itself is on its scroll bar; the middle button scrolls from anywhere.
       isDragging = event.target === box || event.button === 1;
+      isPressed = event.button === 0;
     };
     const onPointerUp = () => {
       if (isDragging) byPerson();
-      isDragging = false;
+      isDragging = isPressed = false;
+    };
+    const onSelect = () => {
+      const selection = document.getSelection();
+      isSelecting = selection?.type === "Range" && box.contains(selection.anchorNode);
+    };
+    const onPressAnywhere = ({ target }: Event) => {
+      isSelecting &&= target instanceof Node && box.contains(target);
     };
     const onScroll = () => {
       if (isDragging || performance.now() - scrolledAt < SCROLLS_ON_MS) {
@@ -98,6 +109,9 @@ function createReadingPlace(
         atEnd.value = leftBelow(box) < AT_END;
         return;
       }
+      // Text must not run away from the pointer that is selecting it, or about to.
+      if (atEnd.peek() && isSelecting) atEnd.value = leftBelow(box) < 1;
+      if (isPressed) return;
       // While the person writes a request anew, the form stays where it is.
       if (atEnd.peek() && !box.querySelector("form:focus-within")) box.scrollTop = box.scrollHeight;
       // The whole conversation is visible, so its end is too.
@@ -127,13 +141,16 @@ function createReadingPlace(
     box.addEventListener("touchmove", byPerson, { passive: true, signal });
     box.addEventListener("keydown", onKeyDown, { signal });
     box.addEventListener("pointerdown", onPointerDown, { signal });
-    window.addEventListener("pointerup", onPointerUp, { signal });
+    for (const end of ["pointerup", "pointercancel"]) window.addEventListener(end, onPointerUp, { signal });
+    window.addEventListener("pointerdown", onPressAnywhere, { signal });
+    document.addEventListener("selectionchange", onSelect, { signal });
     box.addEventListener("scroll", onScroll, { passive: true, signal });
     box.addEventListener("click", onClick, { capture: true, signal });
     const stopFollowing = atEnd.subscribe((isAtEnd) => {
       if (!isAtEnd) return;
       // However shortly before the person has scrolled: what moves now is the conversation itself.
       scrolledAt = Number.NEGATIVE_INFINITY;
+      isSelecting = false;
       box.scrollTop = box.scrollHeight;
     });
     const { readingPlace } = session;
