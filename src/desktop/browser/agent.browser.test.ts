@@ -157,6 +157,13 @@ test("reads and writes in a frame of another site", async () => {
   expect(siteAt({ ...picture, x: 5, y: 5 })).toBe(new URL(site.origin).host);
   await page.on("fill", "Nome", { text: "Eva" });
   expect(page.seen().text).toContain("Nome: Eva");
+  const press = { action: "press_key", tabId: page.tabId, key: "End" };
+  expect(browser.siteOf(press)).toBe(new URL(site.otherOrigin).host);
+  await browser.act(press);
+  const change = browser.newestTab.debugger();
+  await change.attach();
+  await change.send("Runtime.evaluate", { expression: "document.activeElement.blur()" });
+  await expect(browser.act(press)).rejects.toThrow("another site");
   await page.on("set_checked", "Novidades", { checked: true });
   const checkbox = page.seen().elements.find(({ role }) => role === "checkbox");
   expect(checkbox).toMatchObject({ checked: true, frameId: expect.any(String) });

@@ -79,7 +79,7 @@ export class BrowserAutomation implements BrowserHost {
 
   siteOf(action: BrowserAction): string | undefined {
     if (!("tabId" in action) || "url" in action) return undefined;
-    const site = "target" in action && this.#controllers.get(action.tabId)?.siteOf(action.target);
+    const site = this.#controllers.get(action.tabId ?? "")?.siteOf(action);
     if (site) return site;
     const url = this.#tabs.find(action.tabId ?? "")?.view.page.url ?? "";
     return URL.canParse(url) ? new URL(url).host || undefined : undefined;

@@ -9,8 +9,8 @@ declare const DOMMatrixReadOnly: new (
 
 // These functions run on a frame's element, in the page around it.
 
-/** The position of the frame's content; null when it is invisible or rotated. */
-export function frameGeometry(this: PageElement): Box | null {
+/** The position of the frame's content, and whether the focus is in it; null when it is invisible or rotated. */
+export function frameGeometry(this: PageElement): (Box & { hasFocus: boolean }) | null {
   if (!this.isConnected || this.closest("[inert], [aria-hidden='true']")) return null;
   for (let element: PageElement | null = this; element; element = element.parentElement) {
     const { visibility, display, opacity, transform } = getComputedStyle(element);
@@ -33,6 +33,7 @@ export function frameGeometry(this: PageElement): Box | null {
     y: box.top + (Number.parseFloat(style.borderTopWidth) + top) * scaleY,
     width: (this.clientWidth - left - right) * scaleX,
     height: (this.clientHeight - top - bottom) * scaleY,
+    hasFocus: this.getRootNode().activeElement === this,
   };
 }
 

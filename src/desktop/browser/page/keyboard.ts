@@ -1,10 +1,21 @@
 import { focusedField, hasFocus } from "./frame-geometry.ts";
 import { readKeyPress, selectAllEvents } from "./key-press.ts";
 import type { ProtocolLink } from "./protocol-link.ts";
-import type { BrowserFrame, TabReading } from "./tab-reading.ts";
+import { type BrowserFrame, siteOf, type TabReading } from "./tab-reading.ts";
 import { findInner } from "./targets.ts";
 
 const MAX_DEPTH = 5;
+
+/** The site that got the keys when the page was read, if that was a frame's and not the page's own. */
+export function otherSiteAtKeyboard(frames: TabReading["frames"]): string | undefined {
+  const [root, ...inner] = frames.values();
+  if (!root) return undefined;
+  const focused = inner.reduce(
+    (outer, frame) => (frame.parent === outer && frame.hasFocus ? frame : outer),
+    root,
+  );
+  return siteOf(focused) === siteOf(root) ? undefined : siteOf(focused);
+}
 
 /** Replaces the text of the focused field. */
 export async function replaceText(

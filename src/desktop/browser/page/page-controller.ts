@@ -10,13 +10,13 @@ import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asRecord } from "../../../shared/text/json-values.ts";
 import type { Point, Size, TabView } from "../../../shell/contract.ts";
 import { aimAt, isChecked, refAt } from "./aim.ts";
-import { pressKey, replaceText } from "./keyboard.ts";
+import { otherSiteAtKeyboard, pressKey, replaceText } from "./keyboard.ts";
 import { observation, type PageObservation, toldConsole, toldDialogs } from "./observation.ts";
 import { type FrameWorld, ProtocolLink } from "./protocol-link.ts";
 import type { ElementSummary } from "./read-page.ts";
 import { pagePoint, takeScreenshot } from "./screenshot.ts";
 import { untilScrolled } from "./scrolling.ts";
-import { type BrowserFrame, readTab, type TabReading } from "./tab-reading.ts";
+import { type BrowserFrame, readTab, siteOf, type TabReading } from "./tab-reading.ts";
 import { ensureUncovered, findTarget, isOver, STALE, type TargetAction, toTop } from "./targets.ts";
 
 const CAPTURE_ATTEMPTS = 3;
@@ -116,11 +116,13 @@ export class PageController {
     return this.#names.get(nameKey({ ref: (await Promise.race([ref, pause(NAME_LIMIT_MS)])) ?? "" }));
   }
 
-  /** The site that gets what the agent does to the target: the page may have frames of others. */
-  siteOf(target: TargetAction["target"]): string | undefined {
-    let frame = "ref" in target ? this.#frames.get(target.frameId ?? "") : this.#frameAt(target);
-    while (frame?.parent && frame.page.site === "") frame = frame.parent;
-    return frame?.page.site;
+  /** The site that gets what the agent does, if a frame is known to get it: the page may have frames of other sites. */
+  siteOf(action: BrowserAction): string | undefined {
+    if (action.action === "press_key") return otherSiteAtKeyboard(this.#frames);
+    if (!("target" in action)) return undefined;
+    const { target } = action;
+    const frame = "ref" in target ? this.#frames.get(target.frameId ?? "") : this.#frameAt(target);
+    return frame && siteOf(frame);
   }
 
   #frameAt({ x, y }: Point): BrowserFrame | undefined {
@@ -167,6 +169,10 @@ export class PageController {
         await this.#act(action, reading, signal);
         break;
       case "press_key":
+        // The person may have allowed the key for the site that had the keyboard by then.
+        if (otherSiteAtKeyboard(reading.frames) !== this.siteOf(action)) {
+          throw new Error("The keyboard is on another site now; read the page again");
+        }
         await pressKey(this.#link, action.key, reading, signal);
         break;
       case "scroll": {

@@ -19,6 +19,8 @@ export interface BrowserFrame extends FrameWorld {
   parent?: BrowserFrame;
   /** The frame's element in the surrounding frame. */
   owner?: { objectId: string; sessionId?: string | undefined };
+  /** Whether it had the focus of the surrounding frame. */
+  hasFocus?: boolean;
   page: PageReading;
   x: number;
   y: number;
@@ -38,6 +40,9 @@ export interface TabReading {
   /** Changes whenever the content does. */
   stamp: string;
 }
+
+/** A frame without an address of its own belongs to the site around it. */
+export const siteOf = ({ page, parent }: BrowserFrame): string => page.site || (parent ? siteOf(parent) : "");
 
 interface FrameTree {
   id: string;
@@ -146,7 +151,7 @@ async function readFrame(
   const { viewport } = page;
   if (!(viewport.width > 0 && viewport.height > 0)) return null;
   const [scaleX, scaleY] = [width / viewport.width, height / viewport.height];
-  return { ...world, id, parent, owner, page, x, y, scaleX, scaleY, clip };
+  return { ...world, id, parent, owner, hasFocus: place.hasFocus, page, x, y, scaleX, scaleY, clip };
 }
 
 async function frameTree(link: ProtocolLink, signal: AbortSignal, sessionId?: string): Promise<FrameTree> {
