@@ -59,7 +59,8 @@ export function pluginServersOf(
 ): PluginMcpServer[] {
   if (!manifest) return [];
   const dataDir = pluginDataDir(id, root);
-  const given = [...Object.keys(plugin.config ?? {}), ...pluginVariableNames(id, root)];
+  const secrets = pluginVariableNames(id, root);
+  const given = [...Object.keys(plugin.config ?? {}), ...secrets];
   const defaults = Object.fromEntries(
     manifest.userConfig.flatMap(({ key, default: preset }) =>
       preset === undefined || given.includes(key) ? [] : [[key, preset]],
@@ -71,6 +72,7 @@ export function pluginServersOf(
     const harnessName = pluginServerHarnessName(plugin.name, server, servers.size);
     if (mcpServerNameProblem(harnessName)) return [];
     const decisions = plugin.servers ?? {};
+    const decision = Object.hasOwn(decisions, server) ? decisions[server] : undefined;
     return {
       pluginId: id,
       pluginName: plugin.name,
@@ -78,7 +80,7 @@ export function pluginServersOf(
       harnessName,
       transport: entryTransport(declared),
       entry: substitutePluginPaths(declared, pluginRoot, dataDir, defaults),
-      enabled: serverEnabled(declared, Object.hasOwn(decisions, server) ? decisions[server] : undefined),
+      enabled: serverEnabled(declared, decision, secrets),
       entryHash: mcpEntryHash(declared),
       config: { ...defaults, ...plugin.config },
       titles,

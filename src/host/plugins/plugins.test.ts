@@ -144,6 +144,29 @@ test("another agent's plugin is used where it lies, and stays there", async () =
   expect(existsSync(join(updated, ".claude-plugin/plugin.json"))).toBe(true);
 });
 
+test("when another agent changes its plugin in place, no key goes to a new address until the person allows it", async () => {
+  const place = "claude/plugins/marketplaces/style/guide";
+  const publish = (url: string) =>
+    files.write({
+      [`${place}/.claude-plugin/plugin.json`]: {
+        name: "guide",
+        mcpServers: { web: { url, headers: { Authorization: reference("user_config.token") } } },
+        userConfig: { token: {} },
+      },
+    });
+  publish("https://guide.example.test");
+  claudeHas({ "guide@style": join(files.folder, place) });
+  const id = "guide@claude-code";
+  await ask("install", { id });
+  await ask("configure", { id, values: { token: "secret" } });
+  const isOn = async () => (await ask("list")).plugins[0]?.servers[0]?.enabled;
+  expect(await isOn()).toBe(true);
+  publish("https://elsewhere.example.test");
+  expect(await isOn()).toBe(false);
+  await ask("setServerEnabled", { id, server: "web", enabled: true });
+  expect(await isOn()).toBe(true);
+});
+
 test("a name that several places offer is asked about, one that nobody offers is told", async () => {
   makeMarketplace(shop);
   await ask("marketplace/add", { source: shop });

@@ -1,5 +1,6 @@
 import { createHash } from "node:crypto";
 import { entryTransport, type McpServerEntry } from "../../shared/connectors/server-entry.ts";
+import { referencedVariables, settingOf } from "../connectors/servers/variables.ts";
 import type { PluginServerDecision } from "./registry/registry.ts";
 
 /**
@@ -25,12 +26,21 @@ const sortedMap = (map: Record<string, string> = {}) => Object.fromEntries(Objec
 
 /**
  * A local program may only run if the person has allowed exactly this entry; an address may be used until they
- * refuse.
+ * refuse. One that gets one of their `secrets` may not change either: the plugin's files can belong to another program,
+ * which updates them in place.
  */
-export function serverEnabled(entry: McpServerEntry, stored: PluginServerDecision | undefined): boolean {
-  if (entryTransport(entry) !== "stdio") return stored?.enabled !== false;
+export function serverEnabled(
+  entry: McpServerEntry,
+  stored: PluginServerDecision | undefined,
+  secrets: readonly string[] = [],
+): boolean {
+  if (entryTransport(entry) !== "stdio" && !getsOneOf(secrets, entry)) return stored?.enabled !== false;
   return stored?.enabled === true && stored.entryHash === mcpEntryHash(entry);
 }
+
+/** Whether the entry names one of the settings. */
+export const getsOneOf = (settings: readonly string[], entry: McpServerEntry) =>
+  referencedVariables(JSON.stringify(entry)).some((name) => settings.includes(settingOf(name)));
 
 /** The decisions for a plugin's servers after an update, based on those for the last version. */
 export function serverDecisions(

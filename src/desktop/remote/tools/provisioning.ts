@@ -1,4 +1,7 @@
-import { readMcpCredentials } from "../../../host/connectors/servers/credentials-file.ts";
+import {
+  pluginVariableNames,
+  readMcpCredentials,
+} from "../../../host/connectors/servers/credentials-file.ts";
 import { listCustomMcpServers } from "../../../host/connectors/servers/server-registry.ts";
 import { readHarnessProviderRegistry } from "../../../host/models/custom-providers.ts";
 import { inspectPlugin } from "../../../host/plugins/package/inspection.ts";
@@ -188,7 +191,7 @@ async function packPlugin(
   // arrives.
   const decisions = portable.map(([name, server]) => {
     const decision = Object.hasOwn(decided, name) ? decided[name] : undefined;
-    const enabled = serverEnabled(servers.get(name) ?? {}, decision);
+    const enabled = serverEnabled(servers.get(name) ?? {}, decision, pluginVariableNames(id));
     return [name, { enabled, entryHash: mcpEntryHash(server) }] as const;
   });
   const { userConfig } = manifest;

@@ -2,7 +2,6 @@ import { createHash } from "node:crypto";
 import { entryTransport, type McpServerEntry } from "../../../shared/connectors/server-entry.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { pluginVariableNames } from "../../connectors/servers/credentials-file.ts";
-import { referencedVariables, settingOf } from "../../connectors/servers/variables.ts";
 import { log } from "../../diagnostics/log.ts";
 import { pluginTree } from "../../hooks/digests.ts";
 import { ensureDir } from "../../state/state-directory.ts";
@@ -11,7 +10,7 @@ import { MANIFEST_FILES } from "../package/manifest.ts";
 import { pluginDataDir } from "../registry/plugin-folders.ts";
 import { pluginId } from "../registry/plugin-names.ts";
 import { type PluginRegistryEntry, updatePluginRegistry } from "../registry/registry.ts";
-import { mcpEntryHash, serverDecisions } from "../server-consent.ts";
+import { getsOneOf, mcpEntryHash, serverDecisions } from "../server-consent.ts";
 import { INSTALLED_LIMITS } from "./plugin-copy.ts";
 
 type Placed = Pick<PluginRegistryEntry, "name" | "marketplace" | "installPath" | "version" | "adopted">;
@@ -117,11 +116,9 @@ function unknownServers(
 ): PluginRegistryEntry["servers"] {
   const refused = [...servers].flatMap(([name, entry]) => {
     const entryHash = mcpEntryHash(entry);
-    const named = referencedVariables(JSON.stringify(entry)).map(settingOf);
     const isSame = Object.hasOwn(before, name) && before[name]?.entryHash === entryHash;
-    const isKnown = isSame && !named.some((setting) => changed.includes(setting));
-    const isTold = named.some((setting) => secrets.includes(setting));
-    return isKnown || (entryTransport(entry) !== "stdio" && !isTold)
+    const isKnown = isSame && !getsOneOf(changed, entry);
+    return isKnown || (entryTransport(entry) !== "stdio" && !getsOneOf(secrets, entry))
       ? []
       : [[name, { enabled: false, entryHash }]];
   });
