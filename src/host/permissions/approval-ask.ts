@@ -74,10 +74,13 @@ export function readApprovalAsk(
   const calls = commandCallsFor(lastToolCalls, command);
   const extras = [...new Set(calls.flatMap((args) => commandCallExtras(args, sessionCwd)))];
   const begins = calls.flatMap(({ cwd }) => asString(cwd) ?? []);
-  const told = [...linkedFiles(command, sessionCwd, begins), ...extras];
+  const told = [...linkedFiles(command, sessionCwd, begins), ...extras].map((line) =>
+    line.replaceAll("\n", "\\n"),
+  );
   const description = [request.description, ...told].join("\n");
-  const complete = told.length > 0 ? normalizeProviderPermission({ ...request, description }) : request;
-  if (!complete) return "unreadable";
+  const checked = told.length > 0 ? normalizeProviderPermission({ ...request, description }) : request;
+  if (!checked) return "unreadable";
+  const complete = told.length > 0 ? { ...checked, notes: told.length } : checked;
   if (extras.length > 0) return { request: complete, command, plain: false, readOnly: false };
   const plain = calls.length > 0 && !context.uncertain;
   const onlyReads =

@@ -45,6 +45,8 @@ export interface PermissionRequest {
   tool: string;
   title: string;
   description: string;
+  /** How many of the description's last lines are the workbench's own: the agent's command may contain the same words. */
+  notes?: number;
   resources: string[];
   /** The target element's name on the web page, which comes from the page. */
   element?: string;

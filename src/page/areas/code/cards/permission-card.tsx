@@ -72,7 +72,8 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
   const inPage = isAskedByHost(request) && request.tool === "browser_use" ? browserWish(request) : undefined;
   const who = revealed(request.subagent?.name ?? "");
   const asks = who && `${who}: `;
-  const wished = revealed(wishedFor(request));
+  const { notes, ...wishes } = wishedFor(request);
+  const wished = revealed(wishes.wished);
   // Without arguments the agent's text only repeats the tool's name.
   const saysNothing = wished === "{}" || wished === `Allow tool ${request.tool}?`;
   const pattern = revealed(offer?.pattern.replace(/^cmd /, "") ?? "");
@@ -155,6 +156,9 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
       {waitingEdits(session, request).map((args, index) => (
         <EditWish key={index} args={args} above={request.description} />
       ))}
+      {notes.map((note) => (
+        <p key={note}>{revealed(note)}</p>
+      ))}
       {request.startsPrograms && <p>{texts.startsPrograms()}</p>}
       {problem && (
         <p class="problem" role="alert">
@@ -195,14 +199,21 @@ const Wished = ({ text }: { text: string }) => (
   <pre class={text.length > 240 || text.split("\n").length > 3 ? "long" : undefined}>{text}</pre>
 );
 
-/** The complete text of what would happen: the command, the changed files, or the host's own description. */
-function wishedFor({ title, description, resources }: PermissionProps["card"]["request"]): string {
+/**
+ * The complete text of what would happen: the command, the changed files, or the host's own description. What the host
+ * notes about a command comes apart.
+ */
+function wishedFor({ title, description, notes = 0, resources }: PermissionRequest) {
   const lines = description.split("\n");
   const words = description.split(/[\s,;"'`]+/);
   const isNamed = (resource: string) =>
     lines.includes(resource) || words.some((word) => word.endsWith(resource));
   const others = resources.map(shownPath).filter((resource) => !isNamed(resource));
-  return [description || title, ...others].join("\n");
+  const end = lines.length - notes;
+  return {
+    wished: [lines.slice(0, end).join("\n") || title, ...others].join("\n"),
+    notes: lines.slice(end),
+  };
 }
 
 /** Describes the work of tools whose names say little: "consultar a agenda", "delegar a revisor". */
