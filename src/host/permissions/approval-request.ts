@@ -1,4 +1,5 @@
 import { createHash } from "node:crypto";
+import { toolFamily } from "../../shared/activity-texts/tool-texts.ts";
 import {
   INTERACTION_LIMITS,
   normalizePermissionRequest,
@@ -136,11 +137,15 @@ export function permissionFromOmpRequest(
   });
 }
 
-/** The command or files of a call. A file tool's "command" is ignored, since the tool ignores it too. */
+/**
+ * The command or files of a call. A file tool's "command" is ignored, since the tool ignores it too. What other tools do
+ * with a file stands in their arguments.
+ */
 function subjectOf({ name, args }: ToolCall): string | undefined {
   if (isCommandTool(name)) return textsIn(args, ["command", "cmd"])[0];
   const paths = pathsOf(args).map(shownPath);
-  return paths.length > 0 ? paths.join("\n") : textsIn(args, ["patch"])[0];
+  if (paths.length === 0) return textsIn(args, ["patch"])[0];
+  return toolFamily(name) === "generic" ? mcpArgsDescription(args) : paths.join("\n");
 }
 
 /** All given paths, since only the tool knows which of two counts. */

@@ -281,11 +281,15 @@ test("a card names the file that a link in the folder leads to", () => {
   }
 });
 
-test("a tool without a command or a file shows what it is given", () => {
+test("a tool that a command or a file does not explain shows what it is given", () => {
   const call = { name: "subagent_run", args: { agent: "review", assignment: "Read a.txt" } };
   const ask = read(confirm("", "Allow tool subagent_run?"), [call]);
   expect(ask).toMatchObject({
     request: { description: expect.stringContaining("Read a.txt"), resources: [] },
+  });
+  const rename = { name: "lsp", args: { action: "rename", path: "a.c", new_name: "all" } };
+  expect(read(confirm("Path: a.c", "Allow tool lsp?"), [rename])).toMatchObject({
+    request: { description: expect.stringContaining("rename") },
   });
 });
 
