@@ -1,6 +1,7 @@
 import { t } from "../../shared/language/ui-language.ts";
 import { MAX_SCHEDULE_INTERVAL_MINUTES, MAX_SCHEDULE_RUNS } from "../../shared/schedules/scheduled-tasks.ts";
 import { asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
+import { typedPrompt } from "../harness/history/timeline.ts";
 import { argumentsWith, filledText, isIntegerBetween } from "./arguments.ts";
 import type { HostToolDefinition } from "./host-tool-definition.ts";
 import type { SessionTools, ToolContext } from "./session-tools.ts";
@@ -112,6 +113,9 @@ function readScheduleInput(args: JsonRecord): ScheduleToolInput {
     ...("title" in args ? { title: text(args, "title") } : {}),
     ...("timezone" in args ? { timezone: text(args, "timezone") } : {}),
   };
+  // In a form that the host uses itself, the person would read other words in the conversation than the agent gets.
+  if (typedPrompt(task.prompt).text !== task.prompt)
+    throw new Error("A schedule's prompt must be plain text.");
   if (isOneShot) {
     if ("maxRuns" in args) throw new Error("A one-shot schedule cannot specify maxRuns.");
     return { ...task, delayMinutes: integer(args, "delayMinutes", MAX_SCHEDULE_INTERVAL_MINUTES) };
