@@ -1,5 +1,5 @@
 import { spawn } from "node:child_process";
-import { createHash } from "node:crypto";
+import { createHash, randomUUID } from "node:crypto";
 import { createReadStream } from "node:fs";
 import { copyFile, rm, rmdir, unlink } from "node:fs/promises";
 import { devNull } from "node:os";
@@ -20,7 +20,8 @@ export async function takeBackSwitch(dir: string, branch: string, began: number)
   const repository = await repositoryFolders(dir);
   if (!repository) return;
   const { root, gitDir } = repository;
-  const ofBranch = join(gitDir, `stopped-switch-${process.pid}`);
+  // With a name that an unpacked project can't have taken for a link, which would be written through.
+  const ofBranch = join(gitDir, `stopped-switch-${randomUUID()}`);
   const git = async (
     args: readonly string[],
     { index, input }: { index?: string; input?: readonly string[] } = {},
