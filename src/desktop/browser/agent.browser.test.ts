@@ -83,7 +83,7 @@ test("its keys reach the page, also those that the workbench takes from a person
   for (const key of ["Escape", "Control+k", "a"]) await page.act("press_key", { key });
   expect(page.seen().title).toBe("-Escape-k-a-");
   const press = { action: "press_key", tabId: page.tabId, key: "Enter" };
-  expect(browser.siteOf(press)).toBe(new URL(site.origin).host);
+  expect(await browser.siteOf(press)).toBe(new URL(site.origin).host);
   await page.close();
 });
 
@@ -149,20 +149,26 @@ test("reads and writes in a frame of another site", async () => {
   await vi.waitFor(async () => expect((await page.act("read_page")).text).toMatch(/Fora\s+Cadastro/));
   // The person is told which site gets the text or the click.
   const siteAt = (target: object) => browser.siteOf({ action: "click", tabId: page.tabId, target });
-  expect(siteAt(targetOf(page.seen(), "Nome"))).toBe(new URL(site.otherOrigin).host);
+  expect(await siteAt(targetOf(page.seen(), "Nome"))).toBe(new URL(site.otherOrigin).host);
   const { screenshot, revision } = await page.act("screenshot");
   const { width: screenshotWidth = 0, height: screenshotHeight = 0 } = screenshot ?? {};
   const picture = { revision, screenshotWidth, screenshotHeight };
-  expect(siteAt({ ...picture, x: 100, y: 200 })).toBe(new URL(site.otherOrigin).host);
-  expect(siteAt({ ...picture, x: 5, y: 5 })).toBe(new URL(site.origin).host);
+  expect(await siteAt({ ...picture, x: 100, y: 200 })).toBe(new URL(site.otherOrigin).host);
+  expect(await siteAt({ ...picture, x: 5, y: 5 })).toBe(new URL(site.origin).host);
+  const change = browser.newestTab.debugger();
+  await change.attach();
+  const evaluate = (expression: string) => change.send("Runtime.evaluate", { expression });
+  await evaluate(
+    "document.body.append(document.createElement('dialog')); document.querySelector('dialog').showModal()",
+  );
+  expect(await siteAt({ ...picture, x: 100, y: 200 })).toBe(new URL(site.origin).host);
+  await evaluate("document.querySelector('dialog').remove()");
   await page.on("fill", "Nome", { text: "Eva" });
   expect(page.seen().text).toContain("Nome: Eva");
   const press = { action: "press_key", tabId: page.tabId, key: "End" };
-  expect(browser.siteOf(press)).toBe(new URL(site.otherOrigin).host);
+  expect(await browser.siteOf(press)).toBe(new URL(site.otherOrigin).host);
   await browser.act(press);
-  const change = browser.newestTab.debugger();
-  await change.attach();
-  await change.send("Runtime.evaluate", { expression: "document.activeElement.blur()" });
+  await evaluate("document.activeElement.blur()");
   await expect(browser.act(press)).rejects.toThrow("another site");
   await page.on("set_checked", "Novidades", { checked: true });
   const checkbox = page.seen().elements.find(({ role }) => role === "checkbox");

@@ -46,7 +46,7 @@ export interface BrowserHost {
   /** The name of the action's target element on the page, as the agent last saw it. */
   nameOf(action: BrowserAction, signal: AbortSignal): Promise<string | undefined>;
   /** The site on which the action happens, unless it opens another. */
-  siteOf(action: BrowserAction): string | undefined;
+  siteOf(action: BrowserAction, signal: AbortSignal): Promise<string | undefined>;
 }
 
 export interface BrowserToolContext {

@@ -77,9 +77,9 @@ export class BrowserAutomation implements BrowserHost {
       .catch(() => undefined);
   }
 
-  siteOf(action: BrowserAction): string | undefined {
+  async siteOf(action: BrowserAction, signal: AbortSignal): Promise<string | undefined> {
     if (!("tabId" in action) || "url" in action) return undefined;
-    const site = this.#controllers.get(action.tabId ?? "")?.siteOf(action);
+    const site = await this.#controllers.get(action.tabId ?? "")?.siteOf(action, signal);
     if (site) return site;
     const url = this.#tabs.find(action.tabId ?? "")?.view.page.url ?? "";
     return URL.canParse(url) ? new URL(url).host || undefined : undefined;

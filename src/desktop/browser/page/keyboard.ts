@@ -7,10 +7,8 @@ import { findInner } from "./targets.ts";
 const MAX_DEPTH = 5;
 
 /** The site that got the keys when the page was read, if that was a frame's and not the page's own. */
-export function otherSiteAtKeyboard(frames: TabReading["frames"]): string | undefined {
-  const [root, ...inner] = frames.values();
-  if (!root) return undefined;
-  const focused = inner.reduce(
+export function otherSiteAtKeyboard({ root, frames }: TabReading): string | undefined {
+  const focused = [...frames.values()].reduce(
     (outer, frame) => (frame.parent === outer && frame.hasFocus ? frame : outer),
     root,
   );

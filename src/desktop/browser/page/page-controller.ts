@@ -12,12 +12,12 @@ import type { Point, Size, TabView } from "../../../shell/contract.ts";
 import { aimAt, isChecked, refAt } from "./aim.ts";
 import { otherSiteAtKeyboard, pressKey, replaceText } from "./keyboard.ts";
 import { observation, type PageObservation, toldConsole, toldDialogs } from "./observation.ts";
-import { type FrameWorld, ProtocolLink } from "./protocol-link.ts";
+import { ProtocolLink } from "./protocol-link.ts";
 import type { ElementSummary } from "./read-page.ts";
 import { pagePoint, takeScreenshot } from "./screenshot.ts";
 import { untilScrolled } from "./scrolling.ts";
 import { type BrowserFrame, readTab, siteOf, type TabReading } from "./tab-reading.ts";
-import { ensureUncovered, findTarget, isOver, STALE, type TargetAction, toTop } from "./targets.ts";
+import { ensureUncovered, findTarget, frameAt, STALE, type TargetAction, toTop } from "./targets.ts";
 
 const CAPTURE_ATTEMPTS = 3;
 const CHECK_ATTEMPTS = 10;
@@ -30,6 +30,8 @@ const MOST_SWAY = 8;
 const SETTLE_MS = 50;
 /** How long to wait for a target's name; a page that hangs gives none. */
 const NAME_LIMIT_MS = 500;
+/** How long to wait for the frame at a point. Without it, nobody could be told which site gets the click. */
+const SITE_LIMIT_MS = 2000;
 /** How long to wait for a frame; a view that is not rendered never gets one. */
 const FRAME_LIMIT_MS = 500;
 
@@ -70,9 +72,8 @@ export class PageController {
   #names: ReadonlyMap<string, string> = new Map();
   /** The elements as they were last described to the agent, and the revision. */
   #told = { revision: -1, elements: new Map<string, string>() };
-  #top: FrameWorld | undefined;
-  /** By id, as the agent last saw them. */
-  #frames: TabReading["frames"] = new Map();
+  /** As the agent last saw it. */
+  #seen: TabReading | undefined;
   #isCapturing = false;
   /** The size that the agent has requested for the page. */
   #wanted: Size | null = null;
@@ -112,24 +113,26 @@ export class PageController {
     if (target.revision !== this.#revision) return undefined;
     if ("ref" in target) return this.#names.get(nameKey(target));
     const { x, y } = pagePoint(target, this.#picture?.screenshot ?? null);
-    const ref = this.#top && this.#link.run(this.#top, refAt, [x, y], signal);
+    const ref = this.#seen && this.#link.run(this.#seen.root, refAt, [x, y], signal);
     return this.#names.get(nameKey({ ref: (await Promise.race([ref, pause(NAME_LIMIT_MS)])) ?? "" }));
   }
 
   /** The site that gets what the agent does, if a frame is known to get it: the page may have frames of other sites. */
-  siteOf(action: BrowserAction): string | undefined {
-    if (action.action === "press_key") return otherSiteAtKeyboard(this.#frames);
+  async siteOf(action: BrowserAction, signal: AbortSignal): Promise<string | undefined> {
+    const seen = this.#seen;
+    if (!seen) return undefined;
+    if (action.action === "press_key") return otherSiteAtKeyboard(seen);
     if (!("target" in action)) return undefined;
     const { target } = action;
-    const frame = "ref" in target ? this.#frames.get(target.frameId ?? "") : this.#frameAt(target);
-    return frame && siteOf(frame);
-  }
-
-  #frameAt({ x, y }: Point): BrowserFrame | undefined {
-    if (!this.#picture) return undefined;
-    const { screenshot, reading } = this.#picture;
-    const point = { x: x / screenshot.scaleX, y: y / screenshot.scaleY };
-    return [...reading.frames.values()].findLast((frame) => isOver(frame, point));
+    if ("ref" in target) {
+      const frame = seen.frames.get(target.frameId ?? "");
+      return frame && siteOf(frame);
+    }
+    const point = pagePoint(target, this.#picture?.screenshot ?? null);
+    const answer = frameAt(this.#link, point, seen, signal).catch(() => undefined);
+    const frame = await Promise.race([answer, pause(SITE_LIMIT_MS)]);
+    if (!frame) throw new Error(STALE);
+    return siteOf(frame);
   }
 
   /** Whether the tab has another place or size since the last check. */
@@ -170,7 +173,7 @@ export class PageController {
         break;
       case "press_key":
         // The person may have allowed the key for the site that had the keyboard by then.
-        if (otherSiteAtKeyboard(reading.frames) !== this.siteOf(action)) {
+        if (this.#seen && otherSiteAtKeyboard(reading) !== otherSiteAtKeyboard(this.#seen)) {
           throw new Error("The keyboard is on another site now; read the page again");
         }
         await pressKey(this.#link, action.key, reading, signal);
@@ -223,8 +226,7 @@ export class PageController {
 
   #observe(action: BrowserAction, reading: TabReading): PageObservation {
     const { url, title } = this.#tab.view.page;
-    this.#top = { contextId: reading.root.contextId };
-    this.#frames = reading.frames;
+    this.#seen = reading;
     this.#names = new Map(reading.elements.map((element) => [nameKey(element), element.name]));
     this.#told = { revision: this.#revision, elements: portraits(reading) };
     const seen = observation(action, { url, title, revision: this.#revision, reading });

@@ -80,7 +80,7 @@ export async function findInner(
 }
 
 /** The innermost visible frame at a point of the page. */
-async function frameAt(
+export async function frameAt(
   link: ProtocolLink,
   point: Point,
   reading: TabReading,
@@ -98,7 +98,7 @@ async function frameAt(
 }
 
 /** Whether a visible part of the frame may be at a point of the page. */
-export const isOver = ({ clip: { x, y, width, height } }: BrowserFrame, point: Point): boolean =>
+const isOver = ({ clip: { x, y, width, height } }: BrowserFrame, point: Point): boolean =>
   point.x >= x && point.y >= y && point.x < x + width && point.y < y + height;
 
 async function isTopmost(

@@ -75,8 +75,9 @@ export class DrivenBrowser {
     return this.subsystem.carriesOut?.browser?.nameOf(parseBrowserAction(args, SESSION), signal);
   }
 
-  siteOf(args: Record<string, unknown>): string | undefined {
-    return this.subsystem.carriesOut?.browser?.siteOf(parseBrowserAction(args, SESSION));
+  siteOf(args: Record<string, unknown>): Promise<string | undefined> | undefined {
+    const { signal } = new AbortController();
+    return this.subsystem.carriesOut?.browser?.siteOf(parseBrowserAction(args, SESSION), signal);
   }
 
   get newestTab(): TabView {

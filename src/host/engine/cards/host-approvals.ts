@@ -3,7 +3,7 @@ import type { PermissionRequest } from "../../../shared/interactions/interaction
 import { t } from "../../../shared/language/ui-language.ts";
 import { mcpArgsDescription } from "../../permissions/approval-request.ts";
 import { browserActionNeedsPermission } from "../../tools/browser.ts";
-import type { BrowserAction } from "../../tools/browser-action.ts";
+import { type BrowserAction, changesPage } from "../../tools/browser-action.ts";
 import type { WorkflowReconciliation } from "../../tools/delegation/workflows.ts";
 import type { Engine } from "../state/engine.ts";
 import type { PermissionAsk } from "../state/sessions/card-table.ts";
@@ -26,7 +26,7 @@ export async function authorizeBrowserAction(
   const { permissionMode } = session;
   if (!browserActionNeedsPermission(action, permissionMode)) return;
   const element = await engine.browser?.nameOf(action, signal);
-  const site = engine.browser?.siteOf(action);
+  const site = await engine.browser?.siteOf(action, signal);
   if (!isLive(session, run) || signal.aborted) throw new Error("Browser action was cancelled.");
   // With the site, since a permission to press Enter on one site must not count on another.
   const content = createHash("sha256")
@@ -57,8 +57,8 @@ export async function authorizeBrowserAction(
   const approved =
     decision === "prompt" && (await askPermission(engine, session, run, { request, ...offered }, signal));
   if (!approved) throw new Error("Browser action permission was rejected or cancelled.");
-  // Unlike a click, a key also works on the page that has taken the place of the one on the card.
-  if (action.action === "press_key" && engine.browser?.siteOf(action) !== site) {
+  // A key and a click by the picture also work on what has taken the place of the page or frame on the card.
+  if (changesPage(action) && (await engine.browser?.siteOf(action, signal)) !== site) {
     throw new Error("The tab shows another site now; read the page again.");
   }
 }

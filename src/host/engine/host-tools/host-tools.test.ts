@@ -29,7 +29,7 @@ const sessionTools = [
 const browser: BrowserHost = {
   execute: async (sessionId, action) => ({ sessionId, ...("tabId" in action && { tabId: action.tabId }) }),
   nameOf: async () => "Comment",
-  siteOf: () => "shop.example",
+  siteOf: async () => "shop.example",
 };
 
 const role = { name: "reviewer", description: "", enabled: true, effective: true, source: { scope: "user" } };
@@ -286,7 +286,7 @@ test("connectors answer the model, nothing runs unasked, and an app goes with it
 
 test("a key that was allowed on one site is pressed on no other", async () => {
   let site = "shop.example";
-  host = new TestEngine({ browser: { ...browser, siteOf: () => site } });
+  host = new TestEngine({ browser: { ...browser, siteOf: async () => site } });
   const { id, child } = await host.start();
   const press = () => child.callHost("browser_use", { action: "press_key", tabId: "1", key: "Enter" });
   const asked = () => host.of("permission-asked").map(({ request }) => request);
