@@ -7,7 +7,6 @@ import { pluginVariableNames } from "../connectors/servers/credentials-file.ts";
 import { mcpServerNameProblem } from "../connectors/servers/server-entry.ts";
 import { withDefaults } from "../connectors/servers/variables.ts";
 import { storeRoot } from "../state/state-directory.ts";
-import { reference } from "./package/contained-path.ts";
 import { inspectPlugin, type PluginInspection } from "./package/inspection.ts";
 import { pluginDataDir } from "./registry/plugin-folders.ts";
 import {
@@ -100,11 +99,9 @@ export function substitutePluginPaths(
   dataDir: string,
   defaults: Readonly<Record<string, string>> = {},
 ): McpServerEntry {
-  // Functions, since "$" in a path would have a meaning in a replacement text.
-  const put = (text: string) =>
-    withDefaults(text, defaults)
-      .replaceAll(reference("CLAUDE_PLUGIN_ROOT"), () => pluginRoot)
-      .replaceAll(reference("CLAUDE_PLUGIN_DATA"), () => dataDir);
+  // All at once, since a folder's name may make up a reference, too.
+  const values = { ...defaults, CLAUDE_PLUGIN_ROOT: pluginRoot, CLAUDE_PLUGIN_DATA: dataDir };
+  const put = (text: string) => withDefaults(text, values);
   const putAll = (map: Record<string, string>) =>
     Object.fromEntries(Object.entries(map).map(([name, value]) => [name, put(value)]));
   const { command, url, cwd, args, env, headers } = entry;
