@@ -154,7 +154,8 @@ interface WorkProps {
 function Work({ session, turn, work, newestEdit, found }: WorkProps) {
   const { settings } = useWorkbench();
   const { items, spanMs } = work;
-  const staysInSight = (item: Item) => hasFailed(item) || opensApp(item) || isUnfinished(session, turn, item);
+  const staysInSight = (item: Item) =>
+    hasFailed(item, turn) || opensApp(item) || isUnfinished(session, turn, item);
   const isFolded = work.isFolded && !items.every(staysInSight);
   // A block in which the person has opened something stays open when the turn ends, and also after that is closed.
   const isHeld = useRef(false);

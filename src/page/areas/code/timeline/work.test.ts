@@ -1,7 +1,7 @@
 import { expect, test } from "vitest";
 import { type Item, newNote, newText, newTool, newTurn } from "../../../store/session/turn.ts";
 import { isForReading } from "./steps/step-text.ts";
-import { blocksOf, mayHaveChangedFiles, workDone } from "./work.ts";
+import { blocksOf, hasFailed, mayHaveChangedFiles, workDone } from "./work.ts";
 
 const tool = (name: string, isError = false, path = name) => {
   const item = newTool({ callId: name, name, args: { path } });
@@ -59,6 +59,20 @@ test("folded work says what was done, and counts a file once and no failure", ()
     commands: 1,
     others: 1,
   });
+});
+
+test("a failure stays in sight until the agent has run the command again, or changed the file after all", () => {
+  const runs = (command: string, isError: boolean) => {
+    const item = newTool({ callId: command, name: "bash", args: { command } });
+    item.result.value = { output: "", isError };
+    return item;
+  };
+  const [tests, edit, lint] = [runs("npm test", true), tool("edit", true, "a"), runs("npm run lint", true)];
+  const turn = newTurn(null, [tests, edit, lint, tool("write", false, "a"), tool("edit", false, "b")]);
+  const inSight = () => turn.items.value.filter((item) => hasFailed(item, turn));
+  expect(inSight()).toEqual([tests, lint]);
+  turn.items.value = [...turn.items.value, runs("npm test", false)];
+  expect(inSight()).toEqual([lint]);
 });
 
 test.each([

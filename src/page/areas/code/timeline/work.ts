@@ -1,4 +1,4 @@
-import { toolFamily, toolPath } from "../../../../shared/activity-texts/tool-texts.ts";
+import { toolCommand, toolFamily, toolPath } from "../../../../shared/activity-texts/tool-texts.ts";
 import type { Item, NoteItem, TextItem, ToolItem, Turn } from "../../../store/session/turn.ts";
 
 import { hasStopped } from "./delegation/workflow-view.ts";
@@ -55,9 +55,25 @@ const isRemark = (item: TextItem) =>
 
 export const isStep = (item: Item) => item.kind === "tool" || item.kind === "thought" || item.kind === "run";
 
-/** A failed step stays visible when the steps around it are folded. */
-export const hasFailed = (item: Item) =>
-  (item.kind === "tool" && item.result.value?.isError === true && !item.isRefused.value) || hasStopped(item);
+/** A failed step stays visible when the steps around it are folded, unless the agent did the same after all. */
+export function hasFailed(item: Item, { items }: Turn): boolean {
+  if (hasStopped(item)) return true;
+  if (item.kind !== "tool" || !item.result.value?.isError || item.isRefused.value) return false;
+  const later = items.value.slice(items.value.indexOf(item) + 1);
+  return !later.some((other) => other.kind === "tool" && isDone(other) && isSameDeed(item, other));
+}
+
+/** Whether both ran the same command, or changed the same file: a second attempt names other lines of it. */
+function isSameDeed(one: ToolItem, other: ToolItem): boolean {
+  const deed = deedOf(one);
+  if (deedOf(other) !== deed || (deed !== "edits" && deed !== "commands")) return false;
+  const subjectOf = deed === "edits" ? toolPath : toolCommand;
+  const subject = subjectOf(one.args);
+  return subject !== "" && subject === subjectOf(other.args) && one.args.cwd === other.args.cwd;
+}
+
+const isDone = ({ result, isRefused }: ToolItem) =>
+  result.value !== null && !result.value.isError && !isRefused.value;
 
 /** An app's view stays visible, since it is there to be used. */
 export const opensApp = (item: Item) => item.kind === "tool" && item.result.value?.app !== undefined;
@@ -80,10 +96,8 @@ export function workDone(items: readonly Item[]): WorkDone {
     if (item.kind !== "tool") continue;
     const deed = deedOf(item);
     // Counted as in the console: edits and commands that failed or never ended don't count, and a file only once.
-    const result = item.result.value;
-    const isDone = result !== null && !result.isError && !item.isRefused.value;
-    if (deed === "edits" && isDone) files.add(result.detail?.path ?? toolPath(item.args));
-    else if (deed !== "edits" && (deed !== "commands" || isDone)) done[deed]++;
+    if (deed === "edits" && isDone(item)) files.add(item.result.value?.detail?.path ?? toolPath(item.args));
+    else if (deed !== "edits" && (deed !== "commands" || isDone(item))) done[deed]++;
   }
   done.edits = files.size;
   return done;
