@@ -7,6 +7,7 @@ import type {
   BrowserControlRequest,
   BrowserTabSummary,
 } from "../../../shared/browser/browser-state.ts";
+import { t } from "../../../shared/language/ui-language.ts";
 import { cutText } from "../../../shared/text/cut-text.ts";
 import { browserAddress, MAX_LISTED_LENGTH } from "../address.ts";
 import { PageController } from "../page/page-controller.ts";
@@ -416,7 +417,11 @@ export class BrowserAutomation implements BrowserHost {
 /** Throws while the person is in control, except for actions that don't touch a page. */
 function refuseWhilePaused({ session, action, isManual }: Command): void {
   if (!session.isPaused || isManual || ["list_tabs", "release_session"].includes(action.action)) return;
-  throw new Error("Browser is under manual control. Use Resume agent in the browser panel.");
+  // The agent tells the person which button to press.
+  const button = t("Devolver ao agente", "Give back to the agent");
+  throw new Error(
+    `Browser is under manual control until the person presses "${button}" in the browser panel.`,
+  );
 }
 
 function failWhenAborted(signal: AbortSignal, message: string): Promise<never> {
