@@ -54,7 +54,10 @@ export async function changedFiles(engine: Engine, sessionId: string): Promise<s
 async function notTakenBack(root: string, cwd: string, records: readonly TurnRecord[]): Promise<string[]> {
   const kept = records.filter(({ undone }) => !undone);
   const changed = await changedPaths(root, cwd, await knownStretches(root, kept), null);
-  return [...new Set([...changed.keys(), ...records.flatMap(({ inUse = [] }) => inUse)])];
+  const inUse = records.flatMap((record) => record.inUse ?? []);
+  const ofReplaced = records.flatMap((record) => record.keptPaths ?? []);
+  const located = ofReplaced.map((path) => repositoryPath(root, realLocation(cwd, path)));
+  return [...new Set([...changed.keys(), ...inUse, ...located])];
 }
 
 interface PathChange {

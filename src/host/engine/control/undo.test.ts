@@ -72,6 +72,16 @@ test("a session knows what its commands have changed: at once, after a commit, a
   expect(await changed()).toEqual([]);
 });
 
+test("files stay the session's when its first request is edited and they are kept, but no undo takes them back", async () => {
+  let id = await runs("echo 1 > a.txt");
+  for (const name of ["b.txt", "c.txt"]) {
+    id = (await host.agent.rewindTurn(id, 0, false)).sessionId ?? "";
+    await runs(`echo 1 > ${name}`, id, 0);
+  }
+  expect((await host.agent.changedFiles(id)).sort()).toEqual(["a.txt", "b.txt", "c.txt"]);
+  expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ restored: [], deleted: ["c.txt"] });
+});
+
 test.each([-120_000, 120_000])("undo works on a drive whose clock differs by %i ms", async (difference) => {
   const now = Date.now;
   const clock = vi.spyOn(Date, "now").mockImplementation(() => now() - difference);

@@ -225,6 +225,7 @@ const LISTS = [
   "besideCommand",
   "movedIn",
   "replacedPaths",
+  "keptPaths",
   "inUse",
 ] as const;
 const FLAGS = ["undone", "partlyUndone", "begun", "timed", "waiting"] as const;

@@ -42,7 +42,7 @@ test("who goes back remembers the files of the turns that are gone", () => {
     [1, { commit }],
   ]);
   expect([...beforeTurn(records, 1, ["/b"])]).toEqual([[0, { replacedPaths: ["/a", "/b"] }]]);
-  expect([...beforeTurn(records, 0, ["/b"])]).toEqual([]);
+  expect([...beforeTurn(records, 0, ["/b"])]).toEqual([[0, { waiting: true, keptPaths: ["/b"] }]]);
 });
 
 test("a log is read as it was written, also by the next host and after half a line", () => {

@@ -37,6 +37,8 @@ export interface TurnRecord extends TurnPast {
   movedIn?: readonly string[];
   /** Files of later turns that a new turn has replaced: the files may still be there. */
   replacedPaths?: readonly string[];
+  /** Files of a replaced first turn, which the person has kept: they are the session's, but no undo takes them back. */
+  keptPaths?: readonly string[];
   /**
    * Pairs of snapshots taken after the turn. The differences within a pair come from an undo or from a replaced turn.
    */
@@ -117,8 +119,8 @@ export function withNews(known: TurnRecord | undefined, news: TurnRecord): TurnR
     const writing = news.writing && continued(known?.writing, news.writing);
     return { ...known, ...news, ...(told.length > 0 && { told }), ...(writing && { writing }) };
   }
-  const { earlier = [] } = known;
-  if (news.mode) return { ...news, earlier };
+  const { earlier = [], keptPaths } = known;
+  if (news.mode) return { ...news, earlier, ...(keptPaths && { keptPaths }) };
   // These facts are about the request that was withdrawn last, whose work has only ended now.
   return { waiting: true, earlier: [...earlier.slice(0, -1), { ...earlier.at(-1), ...news }] };
 }
@@ -160,7 +162,7 @@ export function withoutTurn(records: TurnRecords, withdrawn: number): Map<number
 
 /**
  * The records before `end`. The last of them notes the files of the removed turns, so that going back to it removes
- * those files too.
+ * those files too. If there is none, the next turn notes them.
  */
 export function beforeTurn(
   records: TurnRecords,
@@ -169,6 +171,8 @@ export function beforeTurn(
 ): Map<number, TurnRecord> {
   const kept = new Map([...records].filter(([turn]) => turn < end));
   const [turn, record] = [...kept].at(-1) ?? [];
+  if (turn === undefined && replacedPaths.length > 0)
+    kept.set(end, { waiting: true, keptPaths: replacedPaths });
   if (turn !== undefined && replacedPaths.length > 0) {
     const paths = new Set([...(record?.replacedPaths ?? []), ...replacedPaths]);
     const replaced = stretches([...records].flatMap(([other, gone]) => (other < end ? [] : [gone])));
