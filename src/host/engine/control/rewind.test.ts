@@ -53,6 +53,14 @@ test("a fork leaves its source alone; a rewind takes its place in the list", asy
   await expect(host.engine.branch(rewound.sessionId ?? "", 7)).rejects.toThrow("no longer exists");
 });
 
+test("a session gets the name of its first request anew when that is edited", async () => {
+  host = new TestEngine();
+  const { id } = await host.idle(["one", "two"]);
+  const { sessionId = "" } = await host.engine.rewindTurn(id, 0, false);
+  await host.followUp(sessionId, { prompt: "another", turnIndex: 0 });
+  expect(host.registry.getEntry(sessionId)?.title).toBe("another");
+});
+
 test("a host that ends while it goes back loses neither the name nor the marks", async () => {
   host = new TestEngine({ keepers: [nameKeeper, chapterKeeper] });
   vi.stubEnv("VORQ_STORE_ROOT", host.folder);

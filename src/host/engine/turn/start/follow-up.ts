@@ -4,6 +4,7 @@ import type { PermissionMode } from "../../../../shared/settings/settings.ts";
 import type { AgentMode } from "../../../../shared/timeline/timeline-item.ts";
 import type { AgentStartResult } from "../../../runners/session-runner.ts";
 import { InactiveTurnError, OwnTurnError, ScheduledSessionBusyError } from "../../../runners/turn-errors.ts";
+import { NAMED_KEY } from "../../../sessions/transcripts/transcript-file.ts";
 import { ensureSession } from "../../children/open-session.ts";
 import { replaceChild, retireOutrun } from "../../children/retire-idle.ts";
 import { assertFolder } from "../../children/spawn-child.ts";
@@ -226,7 +227,7 @@ function recordFollowUp(
   request: FollowUpRequest,
   model: string | undefined,
 ): boolean {
-  const { registry } = engine;
+  const { registry, turns } = engine;
   const { prompt, mode, permissionMode, shownTurn, scheduledRunId } = request;
   const entry = registry.getEntry(id);
   if (!entry) throw new Error(sessionNotFound());
@@ -235,7 +236,9 @@ function recordFollowUp(
   // A scheduled run's model and modes are for that run only.
   const chosen = fromPerson ? model : undefined;
   const modes = fromPerson ? { [MODE_KEY]: mode, [PERMISSION_MODE_KEY]: permissionMode } : {};
-  const isNamed = entry.title !== sessionTitle("");
+  // Whoever edits the first request may ask for something else: the name of the old one no longer fits.
+  const isFirst = shownTurn === 0 && [...turns.read(id).values()].every(({ waiting }) => waiting);
+  const isNamed = entry.title !== sessionTitle("") && !isFirst;
   const isAsBefore =
     Object.entries(modes).every(([key, value]) => raw[key] === value) &&
     (chosen ?? entry.model) === entry.model;
@@ -244,7 +247,7 @@ function recordFollowUp(
     registry.saveRegistry({
       [id]: {
         ...entry,
-        raw: { ...raw, ...modes },
+        raw: { ...raw, ...modes, ...(!isNamed && { [NAMED_KEY]: false }) },
         ...(chosen && { model: chosen }),
         ...(!isNamed && { title: sessionTitle(prompt) }),
       },
