@@ -289,6 +289,18 @@ test("what the person has staged is staged again after an undo when the agent ha
   expect(git("show", ":partly.txt")).toBe("mine\n");
 });
 
+test("what the person had staged and has committed since is not staged again by an undo", async () => {
+  const commit = ["-c", "user.name=a", "-c", "user.email=a@example.com", "commit", "-qam", "all"];
+  host.write("a.txt", "mine\n");
+  git("add", ".");
+  const id = await runs("echo 1 > a.txt");
+  // Also waits until the snapshot of the turn's end is recorded.
+  await host.agent.planTurnRestore(id, 0);
+  git(...commit);
+  await host.agent.restoreTurn(id, 0);
+  expect(String(git("status", "--porcelain"))).toBe(" M a.txt\n");
+});
+
 test("before the first commit, too, nothing that was undone stays staged", async () => {
   const id = await runs("echo 1 > made.txt; git add .");
   expect(await host.agent.restoreTurn(id, 0)).toMatchObject({ deleted: ["made.txt"] });

@@ -39,11 +39,12 @@ export const stagedPath = (noted: string) => noted.replace(NOTED, "");
 /**
  * Agents use `git mv`, `git rm` and `git add`. After an undo, the next commit would still take what they have staged so:
  * a file that is back would be deleted for everybody else. So the index gets back what it had of such files: what the
- * person had staged before, or else what the last commit has.
+ * person had staged before, or else what the last commit has. `end` is the snapshot from after the work.
  */
 export async function unstageUndone(
   { commit, repoRoot }: CapturedCheckpoint,
   paths: readonly string[],
+  end: string | undefined,
 ): Promise<void> {
   const repository = await repositoryFolders(repoRoot);
   const inGitDir = repository && (await readdir(repository.gitDir).catch(() => undefined));
@@ -54,8 +55,13 @@ export async function unstageUndone(
   const staged = new Map(
     stagedFiles((await runGit(STAGED, repoRoot)).stdout).map((file) => [file.path, file] as const),
   );
-  // Also those that are no longer staged: the agent may have used `git stash` or `git reset`.
-  const changed = paths.filter((path) => staged.get(path)?.noted !== former.get(path));
+  const left = new Set<string | undefined>(end && (await notedFiles(repoRoot, end)).staged);
+  // Also those that are no longer staged, since the agent may have used `git stash` or `git reset`. But what was still
+  // staged after its work, the person has committed or unstaged.
+  const changed = paths.filter((path) => {
+    const noted = former.get(path);
+    return staged.get(path)?.noted !== noted && (staged.has(path) || !left.has(noted));
+  });
   if (changed.length === 0) return;
   const input = changed.map((path) => `${NOTED.exec(former.get(path) ?? "")?.[1] ?? "-"}\n`).join("");
   const sizes = await runGit(["cat-file", "--batch-check=%(objectsize)"], repoRoot, { input });
