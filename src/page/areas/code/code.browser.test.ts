@@ -361,14 +361,20 @@ test("a picture that was forgotten is pasted where the request is written anew",
 });
 
 test("after files were dropped, the keyboard writes the request that they are for", async () => {
-  const page = await openPage(browser, folder, "code/attachments/files");
+  const page = await openPage(browser, folder, "code/running");
+  await page.evaluate(`vorq.play.tell({ kind: "intent", intent: { kind: "paneCount", count: 2 } })`);
+  await page.getByRole("region", { name: "Migrar o armazenamento para JSON", exact: true }).waitFor();
   await page.keyboard.press("Control+f");
   await page.evaluate(`(() => {
     const dataTransfer = new DataTransfer();
     dataTransfer.items.add(new File(["x"], "notas.txt"));
-    document.querySelector("main").dispatchEvent(new DragEvent("drop", { dataTransfer }));
+    const [, second] = document.querySelectorAll(".pane [data-console]");
+    second.dispatchEvent(new DragEvent("drop", { dataTransfer, bubbles: true }));
   })()`);
-  expect(await focused(page)).toBe("Mensagem para o agente");
+  await page.keyboard.type("Leia");
+  const consoles = page.getByRole("textbox", { name: "Mensagem para o agente" });
+  expect([await consoles.nth(0).inputValue(), await consoles.nth(1).inputValue()]).toEqual(["", "Leia"]);
+  expect(await sent(page, "app/agent/attach")).toMatchObject([{ key: "s2" }]);
 });
 
 test("a pasted letter with endless accents doesn't hold the page up", async () => {

@@ -20,7 +20,8 @@ export function useFileDrop(
   const latest = useRef(take);
   latest.current = take;
   useEffect(() => {
-    const place = element.current?.closest("main");
+    // Several conversations may stand side by side.
+    const place = element.current?.closest<HTMLElement>("[data-pane], main");
     if (!place) return;
     const listening = new AbortController();
     const on = (type: "dragenter" | "dragover" | "dragleave" | "drop", act: (event: DragEvent) => void) =>
