@@ -56,6 +56,17 @@ test.each<[string, unknown[]]>([
   expect(await readPages(...pages)).toMatchObject({ texts: [], historyUnavailable: true });
 });
 
+test("the session's modes are told also when its history can't be read", async () => {
+  host = new TestEngine();
+  const { id, child } = await host.idle();
+  const modes = { mode: "plan", permissionMode: "always-ask" } as const;
+  await host.engine.setModes?.(id, modes);
+  child.answer("get_messages_page", () => {
+    throw new RpcError("busy", "session_busy");
+  });
+  expect(await host.engine.timeline(id)).toMatchObject({ historyUnavailable: true, ...modes });
+});
+
 test("in a long history the outputs of old tools give way to what was said", async () => {
   const megabytes = 1024 * 1024;
   const tool = (id: string, size: number) => [

@@ -53,7 +53,7 @@ export async function readTimeline(engine: Engine, sessionId: string): Promise<S
     session = await ensureSession(engine, sessionId, { readOnly: true });
   } catch (error) {
     log("omp", "failed to open session for history:", errorMessage(error));
-    return unavailable(error);
+    return { ...unavailable(error), ...storedModes(entry) };
   }
   session.readers += 1;
   try {
@@ -97,7 +97,7 @@ async function replay(
     log("omp", "failed to load session messages:", errorMessage(error));
     guard();
     const around = surroundings(sessionId, session.cards, subagents, session.usage.last);
-    return { ...unavailable(error), ...around };
+    return { ...unavailable(error), ...around, ...storedModes(entry) };
   }
   guard();
   const replayed = replayUsage(records, session.model, contextWindow(session));
