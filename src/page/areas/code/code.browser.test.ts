@@ -602,6 +602,18 @@ test("a side panel widened on a large screen leaves the conversation its room on
   await expect.poll(() => widthOf("main")).toBe(376);
 });
 
+test("Escape in one conversation closes no search in the one beside it", async () => {
+  const page = await openPage(browser, folder, "code/running");
+  await page.evaluate(`vorq.play.tell({ kind: "intent", intent: { kind: "paneCount", count: 2 } })`);
+  await page.getByRole("region", { name: "Migrar o armazenamento para JSON", exact: true }).waitFor();
+  await page.keyboard.press("Control+f");
+  await page.keyboard.press("Control+Shift+}");
+  await page.keyboard.press("Control+f");
+  await expect.poll(() => page.locator("[data-find]").count()).toBe(2);
+  await page.keyboard.press("Escape");
+  await expect.poll(() => page.locator("[data-find]").count()).toBe(1);
+});
+
 test("a press in the other pane counts although the side panel comes back with it", async () => {
   const page = await openPage(browser, folder, "changes/uncommitted");
   await page.evaluate(`vorq.play.tell({ kind: "intent", intent: { kind: "paneCount", count: 2 } })`);

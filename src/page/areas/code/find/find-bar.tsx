@@ -21,7 +21,7 @@ export function FindBar({ session }: { session: Session }) {
 }
 
 function OpenFindBar({ session }: { session: Session }) {
-  const { sessions } = useWorkbench();
+  const { panes, sessions } = useWorkbench();
   const field = useRef<HTMLInputElement>(null);
   const search = useMemo(createSearch, []);
   const found = useSignal<readonly Found[]>([]);
@@ -90,7 +90,7 @@ function OpenFindBar({ session }: { session: Session }) {
   useEffect(() => {
     const onMac = isMac();
     const onKey = (event: KeyboardEvent) => {
-      if (event.isComposing) return;
+      if (event.isComposing || panes.focused.peek() !== session) return;
       if (event.key === "Escape" && openOverlays().length === 0) return close();
       const by = isChord(event, NEXT, onMac) ? 1 : isChord(event, PREVIOUS, onMac) ? -1 : 0;
       if (by === 0) return;
