@@ -597,4 +597,7 @@ test("a plan is only offered to be carried out when it was told to its end", () 
   expect(after(note({ type: "cancelled" }))).toEqual([false]);
   expect(after(note({ type: "failed", message: "" }))).toEqual([false]);
   expect(after({ kind: "assistant", text: "2.", partId: "", cutOff: true })).toEqual([false]);
+  // The workbench was closed before the agent went on.
+  const look = { callId: "c", name: "read", args: {}, output: "text" };
+  expect(after({ kind: "tool", partId: "t", tool: look })).toEqual([false]);
 });

@@ -143,13 +143,17 @@ export const newRun = (runId: string): RunItem => ({ kind: "run", runId, open: s
 
 export const newNote = (note: TimelineNote): NoteItem => ({ kind: "note", note });
 
+/** Whether a turn without a recorded end was cut off: normally the agent writes a text after its last step. */
+export const isCutOff = (last: Item | undefined) => !last || last.kind === "tool" || last.kind === "thought";
+
 /** Whether the turn has ended with a plan: what was stopped, has failed or was cut off has told only a part of it. */
-export function hasPlan({ request, items }: Turn): boolean {
+export function hasPlan({ request, items, endedAt }: Turn): boolean {
   const isPart = (item: Item) =>
     item.kind === "note"
       ? item.note.type === "cancelled" || item.note.type === "failed"
       : item.kind === "answer" && item.isCutOff === true;
   const told = items.value;
+  if (endedAt === undefined && isCutOff(told.at(-1))) return false;
   return request?.mode === "plan" && told.some((item) => item.kind === "answer") && !told.some(isPart);
 }
 

@@ -9,7 +9,7 @@ import { SignInButton } from "../../../pieces/sign-in-button.tsx";
 import { isSignedIn } from "../../../store/account/settings.ts";
 import { runOf } from "../../../store/session/delegated-run.ts";
 import type { Session } from "../../../store/session/session.ts";
-import type { Item, NoteItem, TextItem, Turn } from "../../../store/session/turn.ts";
+import { type Item, isCutOff, type NoteItem, type TextItem, type Turn } from "../../../store/session/turn.ts";
 import { useWorkbench, type Workbench } from "../../../store/workbench.ts";
 import { Markdown } from "../../../text/markdown.tsx";
 import { Mark } from "../../../ui/mark.tsx";
@@ -97,9 +97,6 @@ export function Blocks({ session, turn }: { session: Session; turn: Turn }) {
     </Newest>
   );
 }
-
-/** Whether the turn was cut off: normally the agent writes a text after its last step. */
-const isCutOff = (last: Item | undefined) => !last || last.kind === "tool" || last.kind === "thought";
 
 const isInterrupted = (item: Item) =>
   item.kind === "tool"
