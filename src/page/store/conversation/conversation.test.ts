@@ -754,6 +754,20 @@ test("what the person chooses while the answer with a conversation is on its way
   expect(requests("agent/start")).toMatchObject([chosen]);
 });
 
+test("who chooses the permissions before the history has come leaves the session's mode as it is", async () => {
+  const { sessions, conversation, requests } = openWorkbench({
+    "sessions/timeline": async (_, play) => {
+      await play.wait(5);
+      return { entries: [], mode: "plan", permissionMode: "bypass" };
+    },
+  });
+  const session = sessions.open("s1");
+  await conversation.setModes(session, { permissionMode: "always-ask" });
+  const modes = { mode: "plan", permissionMode: "always-ask" };
+  expect(requests("sessions/setModes")).toMatchObject([modes]);
+  expect([session.mode.value, session.permissionMode.value]).toEqual(Object.values(modes));
+});
+
 test("what is sent while an earlier request is being replaced follows the new one", async () => {
   const { sessions, conversation, send, requests } = openWorkbench({
     "agent/start": { sessionId: "s2" },

@@ -45,11 +45,15 @@ export function createConversation(
   /** Other actions of the agent also need a prepared place. */
   const settle = (session: Session) => places.settle(session, new AbortController().signal);
 
-  const setModes: Conversation["setModes"] = async (session, { mode, permissionMode }) => {
+  const setModes: Conversation["setModes"] = async (session, chosen) => {
+    const { mode, permissionMode } = chosen;
     if (mode) session.mode.value = mode;
     if (permissionMode) session.permissionMode.value = permissionMode;
-    const isStored = session.id.peek() !== null;
-    if (isStored) await attempt(session, () => storeModes(host, session, modesOf(session, settings)));
+    if (session.id.peek() === null) return;
+    session.unstoredModes.value = { ...session.unstoredModes.peek(), ...chosen };
+    // The host takes both modes at once, and the other one comes with the history.
+    if (session.history.peek() !== "read") await sessions.readHistory(session);
+    await attempt(session, () => storeModes(host, session, modesOf(session, settings)));
   };
 
   /** What was to be planned must not change files, although another mode was chosen for the next message. */

@@ -32,8 +32,9 @@ export function createSending(options: SendingOptions): Sending {
     if (!hasContent(written)) return;
     // The number of the next request is only known from the history, which a remote host may send late or never.
     const isUnread = session.id.peek() !== null && session.history.peek() !== "read";
-    // The session's mode comes with it, too.
-    let writing = isUnread ? written : withMode(written, session);
+    // The session's mode comes with it, too, unless the person has chosen one.
+    const hasMode = !isUnread || session.unstoredModes.peek().mode !== undefined;
+    let writing = hasMode ? withMode(written, session) : written;
     // The host takes no request while it has the conversation summarised.
     const isBusy = session.compacting.peek() && !isRunning(session);
     if (isUnread || isBusy) {

@@ -104,7 +104,7 @@ export function createStarting(options: SendingOptions): Starting {
     const hasAnswered = await attempt(session, begin, () => stopped.has(session));
     session.sent.value = null;
     if (hasAnswered && !isAtWork) {
-      session.hasUnstoredModes = false;
+      session.unstoredModes.value = {};
       // The host may have received the person's stop before it began with this request.
       if (stopped.has(session)) await attempt(session, () => cancel(session));
       // What the person has chosen since could not be stored before the session had an id, or the host has stored these
@@ -172,9 +172,9 @@ export const modesFor = ({ mode }: Writing, session: Session, settings: Settings
 
 /** Stores the modes at the host, since it may start the next turn itself, for instance for a subagent's result. */
 export async function storeModes(host: Host, session: Session, modes: ReturnType<typeof modesOf>) {
-  session.hasUnstoredModes = true;
+  session.unstoredModes.value = modes;
   await host.request("sessions/setModes", { sessionId: session.id.peek() ?? "", ...modes });
-  session.hasUnstoredModes = false;
+  if (session.unstoredModes.peek() === modes) session.unstoredModes.value = {};
 }
 
 /** Fails as soon as the signal is aborted. */

@@ -44,6 +44,7 @@ export function createHistoryReader(host: Host, now: () => number): (session: Se
     const cards = session.cards.peek();
     const mode = session.mode.peek();
     const permissionMode = session.permissionMode.peek();
+    const unstored = session.unstoredModes.peek();
     const timeline = await host.request("sessions/timeline", { sessionId, part: "steps" }).catch((error) => {
       session.historyProblem.value = errorMessage(error);
       return null;
@@ -56,11 +57,11 @@ export function createHistoryReader(host: Host, now: () => number): (session: Se
     if (sessionId !== session.id.peek()) return true;
     batch(() => {
       showHistory(session, timeline, cards, now());
-      if (session.hasUnstoredModes) return;
       // What the person has chosen during the read holds; the answer may still have what was chosen before.
-      if (timeline?.mode && session.mode.peek() === mode) session.mode.value = timeline.mode;
-      if (timeline?.permissionMode && session.permissionMode.peek() === permissionMode) {
-        session.permissionMode.value = timeline.permissionMode;
+      const told = { ...timeline, ...unstored, ...session.unstoredModes.peek() };
+      if (told.mode && session.mode.peek() === mode) session.mode.value = told.mode;
+      if (told.permissionMode && session.permissionMode.peek() === permissionMode) {
+        session.permissionMode.value = told.permissionMode;
       }
     });
     return true;

@@ -111,8 +111,8 @@ export interface Session {
 
   /** The modes of the running turn; unknown when the page was loaded during it. */
   runsWith?: { mode: AgentMode; permissionMode: PermissionMode };
-  /** The host doesn't have the modes that the person has chosen, since it can't be reached: it tells earlier ones. */
-  hasUnstoredModes?: boolean;
+  /** The modes that the person has chosen and the host doesn't have yet: it tells earlier ones. */
+  readonly unstoredModes: Signal<{ mode?: AgentMode; permissionMode?: PermissionMode }>;
   /**
    * The person has gone back to an earlier request, and the session is listed under a new id that the page does not
    * know yet.
@@ -160,6 +160,7 @@ export function newSession(draftId: string, id: string | null, folder: string): 
     permissionMode: signal(undefined),
     model: signal(undefined),
     choices: signal({}),
+    unstoredModes: signal({}),
     arrived: [],
     parts: new Map(),
     shown: nothingShown(),

@@ -62,7 +62,7 @@ function ImplementPlan({ session }: { session: Session }) {
       type="button"
       class="button quiet"
       onClick={() => {
-        session.mode.value = "build";
+        void conversation.setModes(session, { mode: "build" });
         void conversation.sendText(session, texts.implementPlanPrompt(), "implement-plan");
       }}
     >
