@@ -35,12 +35,12 @@ export const STORED_AFTER_MS = 5000;
 export function createHistoryReader(host: Host, now: () => number): (session: Session) => Promise<void> {
   const reading = new Map<Session, { isWished: boolean; done: Promise<void> }>();
 
-  /** Reads once; false when the turn ended meanwhile and the answer may lack its end. */
+  /** Reads once; false when a run ended meanwhile and the answer may lack its end. */
   const readOnce = async (session: Session): Promise<boolean> => {
     const sessionId = session.id.peek();
     if (!sessionId) return true;
     if (session.history.peek() === "unread") session.history.value = "reading";
-    const wasRunning = session.status.peek() === "running";
+    const ended = endedRuns(session);
     const cards = session.cards.peek();
     const mode = session.mode.peek();
     const permissionMode = session.permissionMode.peek();
@@ -52,7 +52,7 @@ export function createHistoryReader(host: Host, now: () => number): (session: Se
     // Deliver events that the host sent before its answer and that still wait for their frame.
     host.settle();
     takeUnsent(session, timeline);
-    if (timeline && wasRunning && session.status.peek() !== "running") return false;
+    if (timeline && endedRuns(session) !== ended) return false;
     // When the person has gone back to an earlier request, the session has another id and another conversation.
     if (sessionId !== session.id.peek()) return true;
     batch(() => {
@@ -85,6 +85,8 @@ export function createHistoryReader(host: Host, now: () => number): (session: Se
     return wish.done;
   };
 }
+
+const endedRuns = ({ begunRuns, status }: Session) => begunRuns - Number(status.peek() === "running");
 
 const nameOf = ({ turnIndex, text }: UnsentRequest) => `${turnIndex} ${text}`;
 

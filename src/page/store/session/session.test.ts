@@ -388,6 +388,26 @@ test("a turn that ends while its history is read is read once more", async () =>
   expect(shown(session)).toEqual([["First", "answer: The end."]]);
 });
 
+test("a request whose run begins and ends while the history is read stays in sight", async () => {
+  const entries: TimelineItem[] = [user(0, "First")];
+  const { sessions, conversation, send, requests } = openWorkbench({
+    "agent/start": { sessionId: "s1" },
+    "sessions/timeline": async (_, play) => {
+      const early = [...entries];
+      if (requests("sessions/timeline").length === 2) await play.wait(20);
+      return { entries: early };
+    },
+  });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  const read = sessions.readHistory(session);
+  await conversation.sendText(session, "Second");
+  entries.push(user(1, "Second"));
+  await send("s1", running, ...done);
+  await read;
+  expect(shown(session)).toEqual([["First"], ["Second"]]);
+});
+
 test("a request that begins by itself leaves the one before as it ended", async () => {
   const entries = [Object.assign(user(0, "First"), { startedAt: 1000, endedAt: 3000 }), answer("Done.")];
   const { sessions, send } = openWorkbench({ "sessions/timeline": () => ({ entries }) });

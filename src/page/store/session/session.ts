@@ -63,6 +63,8 @@ export interface Session {
   readonly historyProblem: Signal<string>;
   readonly status: Signal<TurnStatus>;
   readonly startedAt: Signal<number | null>;
+  /** The number of runs that the page has seen begin. */
+  begunRuns: number;
   readonly compacting: Signal<boolean>;
   readonly cards: Signal<readonly Card[]>;
   readonly plan: Signal<readonly PlanStep[]>;
@@ -139,6 +141,7 @@ export function newSession(draftId: string, id: string | null, folder: string): 
     historyProblem: signal(""),
     status: signal("idle"),
     startedAt: signal(null),
+    begunRuns: 0,
     compacting: signal(false),
     cards: signal([]),
     plan: signal([]),

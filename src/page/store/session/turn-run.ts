@@ -22,6 +22,7 @@ export function beginRun(session: Session, now: number): void {
   if (session.status.peek() !== "running") {
     session.status.value = "running";
     session.startedAt.value = now;
+    session.begunRuns += 1;
     session.plan.value = [];
     // The host may begin by itself, with the modes that the person has chosen since.
     delete session.runsWith;
