@@ -178,6 +178,25 @@ test("a request that cannot start goes back to the console with the reason", asy
   ]);
 });
 
+test("a request that can't start comes back also when another one has taken its number meanwhile", async () => {
+  const entries = [user(0, "First")];
+  let fail: (reason: Error) => void = () => {};
+  const { sessions, conversation, send, requests } = openWorkbench({
+    "agent/start": () => new Promise((_, refuse) => (fail = refuse)),
+    "sessions/timeline": () => ({ entries: [...entries] }),
+  });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  const sent = conversation.sendText(session, "Second");
+  await vi.waitFor(() => expect(requests("agent/start")).toHaveLength(1));
+  entries.push(user(1, "A scheduled task"));
+  await send("s1", { type: "timeline-invalidated" });
+  await sessions.readHistory(session);
+  fail(new Error("The connection was lost."));
+  await sent;
+  expect(session.writing.value.text).toBe("Second");
+});
+
 test("what was added to a new session's first request returns with it when that can't start", async () => {
   for (const isReturned of [false, true]) {
     const { sessions, conversation, layout } = openWorkbench({

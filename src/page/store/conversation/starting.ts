@@ -12,7 +12,7 @@ import { beginRun, showRequest } from "../session/turn-run.ts";
 import type { Sessions } from "../sessions/sessions.ts";
 import { promptOf } from "../writing/prompt.ts";
 import { requestOf } from "../writing/references.ts";
-import { joinWritings, type Writing, type WrittenRequest } from "../writing/writing.ts";
+import { isWithin, joinWritings, type Writing, type WrittenRequest } from "../writing/writing.ts";
 import type { Attempts } from "./attempt.ts";
 
 export interface StartOptions {
@@ -236,7 +236,8 @@ function takeStartBack(sessions: Sessions, session: Session, turn: Turn, writing
     const added = session.id.peek() === null ? session.followUps.peek() : [];
     session.followUps.value = session.followUps.peek().slice(added.length);
     const written = session.writing.peek();
-    const returned = isShown ? [writing, ...added, written] : [written, ...added];
+    const isBack = !isShown && isWithin(written, writing);
+    const returned = isBack ? [written, ...added] : [writing, ...added, written];
     if (returned.length > 1) session.writing.value = joinWritings(returned);
   });
 }
