@@ -825,26 +825,21 @@ test("a session opened from the list while an earlier request is being replaced 
   expect([session.problem.value, shown(session)]).toEqual([null, [["First"]]]);
 });
 
-test("a message that waits for the history isn't lost when an earlier request is replaced at that moment", async () => {
-  const timeline = { entries: [user(0, "Frst"), answer("What?")] };
+test("a message that waits for the history goes out once that has come, before later ones", async () => {
+  const timeline = { entries: [user(0, "First")] };
   const readings: ((read: typeof timeline) => void)[] = [];
-  const { sessions, conversation } = openWorkbench({
-    "agent/start": { sessionId: "s2" },
-    "agent/rewind": async (_, play) => {
-      await play.wait(5);
-      return { forked: true, sessionId: "s2" };
-    },
-    "sessions/timeline": () => (readings.length < 2 ? new Promise((read) => readings.push(read)) : timeline),
+  const { sessions, conversation, requests } = openWorkbench({
+    "agent/start": { sessionId: "s1" },
+    "sessions/timeline": () => new Promise((read) => readings.push(read)),
   });
   const session = sessions.open("s1");
   const sent = conversation.sendText(session, "Second");
   readings[0]?.(timeline);
-  await vi.waitFor(() => expect(readings).toHaveLength(2));
-  const edited = conversation.edit(session, 0, { text: "First", references: [], attachments: [] });
-  readings[1]?.(timeline);
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  await conversation.sendText(session, "Third");
   await sent;
-  await edited;
-  expect([shown(session), session.followUps.value]).toMatchObject([[["First"]], [{ text: "Second" }]]);
+  expect(requests("agent/start")).toMatchObject([{ prompt: "Second" }]);
+  expect(session.followUps.value).toMatchObject([{ text: "Third" }]);
 });
 
 test("an edited request that would take new work of the person along waits for them", async () => {

@@ -1,5 +1,6 @@
 import { giveBack, nextTurnIndex, type Session } from "../session/session.ts";
 import { showRequest } from "../session/turn-run.ts";
+import { until } from "../until.ts";
 import { promptOf } from "../writing/prompt.ts";
 import { requestOf } from "../writing/references.ts";
 import { hasContent, type Writing } from "../writing/writing.ts";
@@ -28,6 +29,10 @@ export function createSending(options: SendingOptions): Sending {
     mode: modesFor(writing, session, settings).mode,
   });
 
+  /** Settles before any further read, during which later messages would overtake those that wait. */
+  const firstRead = (session: Session) =>
+    Promise.race([sessions.readHistory(session), until(session.history, (history) => history === "read")]);
+
   const send = async (session: Session, written: Writing, startOptions: StartOptions = {}) => {
     if (!hasContent(written)) return;
     // The number of the next request is only known from the history, which a remote host may send late or never.
@@ -39,7 +44,7 @@ export function createSending(options: SendingOptions): Sending {
     const isBusy = session.compacting.peek() && !isRunning(session);
     if (isUnread || isBusy) {
       queue(session, writing);
-      await (isUnread ? sessions.readHistory(session) : summarized(session));
+      await (isUnread ? firstRead(session) : until(session.compacting, (goesOn) => !goesOn));
       // The person has removed the message meanwhile.
       if (!session.followUps.peek().includes(writing)) return;
       drop(session, writing);
@@ -99,16 +104,6 @@ export function createSending(options: SendingOptions): Sending {
 }
 
 const isRunning = (session: Session) => session.status.peek() === "running";
-
-/** Settles at the end of the summary that is being written. */
-const summarized = ({ compacting }: Session) =>
-  new Promise<void>((done) => {
-    const stop = compacting.subscribe((goesOn) => {
-      if (goesOn) return;
-      stop();
-      done();
-    });
-  });
 
 /** Whether the last turn was stopped or has failed, as its history tells. */
 const isBroken = (session: Session) =>
