@@ -12,15 +12,18 @@ import { texts } from "./texts.ts";
 const DELIVERY_SHOWN_AFTER_MS = 500;
 
 /**
- * Messages waiting for the agent, followed by those waiting for the end of the turn, which can be edited or removed.
+ * Messages waiting for the agent, or for an earlier request to be taken back, followed by those waiting for the end of
+ * the turn, which can be edited or removed.
  */
 export function FollowUps({ session }: { session: Session }) {
   const { conversation } = useWorkbench();
-  if (session.followUps.value.length + session.delivering.value.length === 0) return null;
   const isRunning = session.status.value === "running";
+  const { sent } = session;
+  const delivered = [...session.delivering.value, ...(sent.value && session.isRewinding ? [sent.value] : [])];
+  if (session.followUps.value.length + delivered.length === 0) return null;
   return (
     <ul class="follow-ups">
-      {session.delivering.value.map((text) => (
+      {delivered.map((text) => (
         <Delivery key={text} text={text} />
       ))}
       {session.followUps.value.map((followUp) => (
