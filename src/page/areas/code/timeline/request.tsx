@@ -143,8 +143,10 @@ function RequestActions({ session, request, edit }: ActionsProps) {
   // Requests to an agent in the cloud can't be edited.
   const isFixed = session.status.value === "running" || session.folder.value === CLOUD_FOLDER;
   const branch = async () => {
+    const before = go.place.peek();
     const twin = await conversation.branch(session, turnIndex);
-    if (twin) go.toSession(twin);
+    // Not for who has gone elsewhere meanwhile, and writes there.
+    if (twin && go.place.peek() === before) go.toSession(twin);
   };
   return (
     <div class="request-actions">
