@@ -3,6 +3,7 @@ import type { ChatMessage } from "../../../shared/chat/chat.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import type { Host } from "../../host/bridge.ts";
 import type { KeptDrafts } from "../kept/kept-drafts.ts";
+import { until } from "../until.ts";
 import { NOTHING_WRITTEN, type Writing } from "../writing/writing.ts";
 import { type Chat, type ChatEntry, draftKey, entryOf, newMessage } from "./chat.ts";
 import { keptAs } from "./kept-images.ts";
@@ -39,6 +40,8 @@ export function createAsking(options: AskingOptions): Asking {
   };
   return {
     async send(chat) {
+      // The messages before it and the model come with the history.
+      if (chat.history.peek() === "reading") await until(chat.history, (history) => history !== "reading");
       const [text, attachments] = [chat.text.peek(), [...chat.images.peek()]];
       if (text.trim() === "" && attachments.length === 0) return;
       batch(() => {

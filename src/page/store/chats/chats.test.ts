@@ -39,6 +39,26 @@ const delta = (messageId: string, text: string): ChatEvent => ({
 });
 const created = { conversation: { id: "c", title: "", createdAt: 1, updatedAt: 1, model: "", messages: [] } };
 
+test("a question asked before the conversation has come follows it, and goes to its model", async () => {
+  const asked: unknown[] = [];
+  const { chats } = start({
+    "app/chat/load": async (_, play) => {
+      await play.wait(5);
+      const messages = [message("q1", "user", "why"), message("a1", "assistant", "because")];
+      return { conversation: { ...created.conversation, model: "sonda-3-leve", messages } };
+    },
+    "app/chat/send": ({ model }) => {
+      asked.push(model);
+      return { message: message("q2", "user", "really"), answering: "a2" };
+    },
+  });
+  const chat = chats.open("c");
+  chat.text.value = "really";
+  await chats.send(chat);
+  expect(chat.entries.peek().map(({ text }) => text.peek())).toEqual(["why", "because", "really"]);
+  expect([chat.answering.peek(), asked]).toEqual(["a2", ["sonda-3-leve"]]);
+});
+
 test("an answer that was replaced writes nothing into the one that follows", async () => {
   let answer = 0;
   const { chats, tell, nextFrame } = start({
