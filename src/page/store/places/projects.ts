@@ -1,4 +1,4 @@
-import { type ReadonlySignal, signal } from "@preact/signals";
+import { batch, type ReadonlySignal, signal } from "@preact/signals";
 import type { RepoInfo } from "../../../shared/git/repo-info.ts";
 import { isElsewhere } from "../../../shared/places/place.ts";
 import { isProjectless } from "../../../shared/sessions/projectless-folder.ts";
@@ -27,6 +27,8 @@ export interface Projects {
    * last one used.
    */
   suggest(session: Session): void;
+  /** False while the folders are still being read, and one of them may be suggested. */
+  isDecided(session: Session): boolean;
   /**
    * Makes the next new session begin in the folder of the visible one, unless a text for another folder is already
    * written.
@@ -38,6 +40,7 @@ export interface Projects {
 
 export function createProjects(host: Host): Projects {
   const recent = signal<readonly string[]>([]);
+  const isKnown = signal(false);
   /** Working copies, each with its project's folder. */
   const copies = signal<ReadonlyMap<string, string>>(new Map());
   const projectOf = (folder: string) => copies.value.get(folder) ?? folder;
@@ -56,7 +59,10 @@ export function createProjects(host: Host): Projects {
   const readFolders = async () => {
     const { dirs } = await host.request("workspace/recents");
     const worktrees = await askForCopies(dirs);
-    recent.value = dirs.filter((folder) => !worktrees.includes(folder) && !isProjectless(folder));
+    batch(() => {
+      recent.value = dirs.filter((folder) => !worktrees.includes(folder) && !isProjectless(folder));
+      isKnown.value = true;
+    });
   };
   const near = signal("");
   const suggest = (session: Session) => {
@@ -119,6 +125,7 @@ export function createProjects(host: Host): Projects {
     },
     pick,
     suggest,
+    isDecided: ({ folder, isPlaced }) => isKnown.value || isPlaced || folder.value !== "",
     stayWith(inSight, next) {
       if (inSight.id.peek() !== null && !hasContent(next.writing.peek()))
         near.value = projectOf(inSight.folder.peek());

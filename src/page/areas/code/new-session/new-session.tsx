@@ -106,7 +106,7 @@ export function NewSession({ session }: { session: Session }) {
       <div class="dock">
         <Problem session={session} />
         <Console session={session} git={git.chosen}>
-          {isCloud ? null : isInReach() ? (
+          {isCloud || !projects.isDecided(session) ? null : isInReach() ? (
             <Guarded place={session.folder.value}>
               <BranchChoice git={git} folder={session.folder.value} />
             </Guarded>
@@ -159,7 +159,7 @@ function Places({ session }: { session: Session }) {
         icon="thought"
         name={texts.noProject()}
         detail={texts.noProjectDetail()}
-        isChosen={chosen === ""}
+        isChosen={chosen === "" && projects.isDecided(session)}
         choose={() => projects.choose(session, "")}
       />
     </div>
