@@ -18,13 +18,16 @@ export function Choices({ session }: { session: Session }) {
   const { conversation, settings } = workbench;
   const { permissionMode } = settings.current.value;
   const isInCloud = session.folder.value === CLOUD_FOLDER;
+  // What the person hasn't chosen here comes with the history.
+  const isUntold = ["unread", "reading"].includes(session.history.value);
+  const unstored = session.unstoredModes.value;
   return (
     <>
       {/* The agent in the cloud has no permission modes, and works on a computer of its own. */}
       {!isInCloud && (
         <>
           <ChoiceMenu
-            class="mode"
+            class={isUntold && !unstored.mode ? "mode untold" : "mode"}
             name={texts.mode()}
             choices={MODES.map((mode) => ({
               value: mode,
@@ -35,6 +38,7 @@ export function Choices({ session }: { session: Session }) {
             choose={(mode) => conversation.setModes(session, { mode })}
           />
           <PermissionMenu
+            class={isUntold && !unstored.permissionMode ? "untold" : ""}
             chosen={session.permissionMode.value ?? permissionMode}
             choose={(permissionMode) => conversation.setModes(session, { permissionMode })}
           />
