@@ -296,6 +296,25 @@ test("a model that is chosen while a session begins holds for its next request",
   expect(requests("sessions/setModel")).toEqual([{ sessionId: "new", model: "atlas" }]);
 });
 
+test("of two models chosen while a session begins, the second one holds, also when the host has named it in between", async () => {
+  const { sessions, conversation, requests, send, vorq } = openWorkbench({
+    "agent/start": async (_, play) => {
+      await play.wait(20);
+      return { sessionId: "new" };
+    },
+    "sessions/setModel": {},
+  });
+  const session = sessions.draft();
+  const sent = conversation.sendText(session, "Begin");
+  await vi.waitFor(() => expect(requests("agent/start")).toHaveLength(1));
+  await conversation.setModel(session, "atlas");
+  vorq.play.push({ kind: "session-adopted", draftId: session.draftId, sessionId: "new", turnId: "t" });
+  await send("new", running);
+  await conversation.setModel(session, "sonda");
+  await sent;
+  expect(requests("sessions/setModel").at(-1)).toEqual({ sessionId: "new", model: "sonda" });
+});
+
 test("planning that is chosen while the host takes a request is not lost with what that stores", async () => {
   let stored = "build";
   const { sessions, conversation } = openWorkbench({

@@ -100,8 +100,9 @@ export function createConversation(
     },
     async setModel(session, model) {
       const sessionId = session.id.peek();
+      // Also if it has an id: while it still begins, this one is stored once more.
+      session.model.value = model;
       if (sessionId) await attempt(session, () => host.request("sessions/setModel", { sessionId, model }));
-      else session.model.value = model;
     },
     setModes,
     takeBack(session, followUp) {
