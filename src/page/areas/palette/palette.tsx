@@ -35,6 +35,8 @@ export function Palette({ close }: { close: () => void }) {
   const chosen = useSignal("");
   const hits = useSignal<readonly SessionSearchResult[]>([]);
   const chatHits = useSignal<readonly SessionSearchResult[]>([]);
+  /** The text for which all conversations have been searched. */
+  const searched = useSignal("");
 
   useSignalEffect(() => {
     const query = typed.value.trim();
@@ -47,14 +49,14 @@ export function Palette({ close }: { close: () => void }) {
       const show = (results: readonly SessionSearchResult[]) => {
         if (typed.peek().trim() === query) found.value = results;
       };
-      host.request(method, { query, deep: true, limit: MOST_HITS }).then(
+      return host.request(method, { query, deep: true, limit: MOST_HITS }).then(
         ({ results }) => show(results),
         () => show([]),
       );
     };
-    const timer = setTimeout(() => {
-      search("sessions/search", hits);
-      search("app/chat/search", chatHits);
+    const timer = setTimeout(async () => {
+      await Promise.all([search("sessions/search", hits), search("app/chat/search", chatHits)]);
+      searched.value = query;
     }, SEARCH_AFTER_MS);
     return () => clearTimeout(timer);
   });
@@ -70,6 +72,8 @@ export function Palette({ close }: { close: () => void }) {
       chats: chatHits.value,
     });
   });
+  const query = typed.value.trim();
+  const isSearching = query.length >= SHORTEST_SEARCH && searched.value !== query;
   const found = entries.value.findIndex((entry) => keyOf(entry) === chosen.value);
   const position = Math.min(Math.max(found, 0), entries.value.length - 1);
 
@@ -135,7 +139,8 @@ export function Palette({ close }: { close: () => void }) {
             <EntryRow entry={entry} />
           </Row>
         ))}
-        {entries.value.length === 0 && (
+        {entries.value.length === 0 && isSearching && <p>{texts.searching()}</p>}
+        {entries.value.length === 0 && !isSearching && (
           <p>
             {shellCopy.paletteNoResults()}
             <span>{shellCopy.paletteNoResultsHint()}</span>
@@ -154,7 +159,7 @@ export function Palette({ close }: { close: () => void }) {
         </span>
       </footer>
       <p class="hidden-text" role="status">
-        {typed.value && shellCopy.paletteResults(entries.value.length)}
+        {typed.value && !isSearching && shellCopy.paletteResults(entries.value.length)}
       </p>
     </dialog>
   );

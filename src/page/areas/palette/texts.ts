@@ -10,5 +10,6 @@ export const texts = {
     light: () => text("Tema claro", "Light theme"),
     dark: () => text("Tema escuro", "Dark theme"),
   },
+  searching: () => text("Buscando nas conversas…", "Searching the conversations…"),
   archived: () => text("arquivada", "archived"),
 };
