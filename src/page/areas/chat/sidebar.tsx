@@ -28,11 +28,15 @@ export function ChatSidebar() {
   const list = useRoving<HTMLDivElement>();
   useCurrentInSight(list, open?.id.value);
   const [most, setMost] = useState(SHOWN_AT_ONCE);
+  const [isRead, setRead] = useState(false);
   const hidden = chats.list.value.length - most;
   useEffect(() => {
-    chats.readList().catch((error) => {
-      notice.value = errorMessage(error);
-    });
+    chats.readList().then(
+      () => setRead(true),
+      (error) => {
+        notice.value = errorMessage(error);
+      },
+    );
   }, [chats, notice]);
   return (
     <>
@@ -57,7 +61,7 @@ export function ChatSidebar() {
             <MoreRow text={moreText(hidden)} onClick={() => setMost(most + SHOWN_AT_ONCE)} />
           </ul>
         )}
-        {chats.list.value.length === 0 && <p class="hint">{texts.none()}</p>}
+        {isRead && chats.list.value.length === 0 && <p class="hint">{texts.none()}</p>}
       </div>
     </>
   );
