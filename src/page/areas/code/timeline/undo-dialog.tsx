@@ -1,4 +1,4 @@
-import { useEffect, useState } from "preact/hooks";
+import { useEffect, useRef, useState } from "preact/hooks";
 import type { TurnRestorePreview } from "../../../../shared/protocol/agent-events.ts";
 import { isRemoteCwd } from "../../../../shared/sessions/remote-target.ts";
 import { errorMessage } from "../../../../shared/text/error-message.ts";
@@ -17,7 +17,8 @@ interface UndoProps {
 
 /** Shows which files an undo would change, and asks before it does. */
 export function UndoDialog({ session, turnIndex, close }: UndoProps) {
-  const { conversation } = useWorkbench();
+  const { conversation, notice } = useWorkbench();
+  const isOpen = useRef(true);
   const [preview, setPreview] = useState<TurnRestorePreview>();
   const [problem, setProblem] = useState("");
   const [hasChanged, setChanged] = useState(false);
@@ -27,13 +28,25 @@ export function UndoDialog({ session, turnIndex, close }: UndoProps) {
       .previewRestore(session, turnIndex)
       .then(setPreview, (error) => setProblem(errorMessage(error)));
   }, [conversation, session, turnIndex]);
+  useEffect(
+    () => () => {
+      isOpen.current = false;
+    },
+    [],
+  );
 
+  /** The person may have closed the dialog while the undo went on. */
+  const tell = (message: string) => {
+    if (isOpen.current) setProblem(message);
+    else notice.value = message;
+  };
   const undo = async () => {
     setUndoing(true);
     try {
       const result = await conversation.restore(session, turnIndex, preview ?? {});
       const { failed: untouched, reason, changed } = result;
       if (changed) {
+        if (!isOpen.current) return tell(restoreTexts.changed());
         setPreview(changed);
         setChanged(true);
         return setUndoing(false);
@@ -41,9 +54,9 @@ export function UndoDialog({ session, turnIndex, close }: UndoProps) {
       // The files left out were listed before the undo.
       const failed = untouched.filter((path) => !preview?.leftOut?.includes(path));
       if (failed.length === 0 && !reason) return close();
-      setProblem(reason ? restoreTexts.unavailable[reason]() : [restoreTexts.failed(), ...failed].join("\n"));
+      tell(reason ? restoreTexts.unavailable[reason]() : [restoreTexts.failed(), ...failed].join("\n"));
     } catch (error) {
-      setProblem(errorMessage(error));
+      tell(errorMessage(error));
     }
     setUndoing(false);
   };
