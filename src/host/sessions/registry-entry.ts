@@ -1,5 +1,6 @@
 import { INTERACTION_LIMITS } from "../../shared/interactions/interaction-requests.ts";
 import { sessionTitle, withoutMentionMechanism } from "../../shared/prompts/prompt-text.ts";
+import { isProjectless, PROJECTLESS_DIRECTORY } from "../../shared/sessions/projectless-folder.ts";
 import {
   isRemoteCwd,
   parseRemoteSession,
@@ -8,6 +9,7 @@ import {
 import { asArray, asNumber, asRecord, asString, type JsonRecord } from "../../shared/text/json-values.ts";
 import { boundedSessionId } from "../../shared/text/session-text.ts";
 import { asHarnessId, type HarnessId, LEGACY_SESSION_HARNESS } from "../runners/harness-ids.ts";
+import { movedWithState } from "../state/state-directory.ts";
 import { parseSessionGoal, type SessionGoal, sameGoal } from "./session-goal.ts";
 import { parseSessionHandoff, type SessionHandoff, sameSessionHandoff } from "./session-handoff.ts";
 
@@ -87,7 +89,7 @@ export function decodeEntry(id: string, stored: unknown, now: number): SessionRe
   if (harness === "vorq-remote" && !remote) return null;
 
   const entry: SessionRegistryEntry = {
-    cwd,
+    cwd: harness === "omp" ? presentFolder(cwd, raw) : cwd,
     title: withoutMentionMechanism(asString(raw.title) ?? sessionTitle("")),
     createdAt: asNumber(raw.createdAt) ?? now,
     updatedAt: asNumber(raw.updatedAt) ?? now,
@@ -106,6 +108,13 @@ export function decodeEntry(id: string, stored: unknown, now: number): SessionRe
   if (subagent) entry.subagent = subagent;
   for (const flag of PLACEMENT_FLAGS) if (raw[flag] === true) entry[flag] = true;
   return entry;
+}
+
+/** The folder of a session without a project moves with the state folder. */
+function presentFolder(cwd: string, raw: JsonRecord): string {
+  // A session that is tied to the memory of its folder would no longer be accessible by another path.
+  const isTied = raw.projectMemoryScopeId !== undefined;
+  return isProjectless(cwd) && !isTied ? movedWithState(cwd, PROJECTLESS_DIRECTORY) : cwd;
 }
 
 /**

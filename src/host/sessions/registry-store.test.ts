@@ -1,6 +1,6 @@
-import { readFileSync, statSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { beforeEach, describe, expect, test } from "vitest";
+import { beforeEach, describe, expect, test, vi } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
 import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import type { SessionRegistryEntry } from "./registry-entry.ts";
@@ -54,6 +54,21 @@ test("pairs that can't be read are hidden, keep their id, and are written back a
     b: { cwd: "/project", title: "Title", createdAt: 1, updatedAt: 2 },
   });
   expect(Object.keys(stored())).toEqual(["future", "broken", "remote", "last", "b"]);
+});
+
+test("a session without a project finds its folder after the state folder has moved", () => {
+  vi.stubEnv("VORQ_STORE_ROOT", folder);
+  const own = join("projectless-sessions", "a".repeat(64));
+  mkdirSync(join(folder, own), { recursive: true });
+  const former = join("/home/former/state", own);
+  place({
+    a: { cwd: former },
+    tied: { cwd: former, projectMemoryScopeId: "memory" },
+    b: { cwd: "/home/shop" },
+  });
+  // One that is tied to its folder's memory is only accessible by the path from before.
+  expect(["a", "tied", "b"].map((id) => read(id).cwd)).toEqual([join(folder, own), former, "/home/shop"]);
+  vi.unstubAllEnvs();
 });
 
 test("a list that has grown past what other files may hold takes new sessions", () => {

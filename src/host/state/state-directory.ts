@@ -2,6 +2,7 @@ import {
   accessSync,
   chmodSync,
   constants,
+  existsSync,
   mkdirSync,
   readdirSync,
   rmSync,
@@ -26,6 +27,17 @@ export const storeRoot = () => ensureDir(namedStoreRoot() || join(homedir(), sta
 
 export const settingsFile = () => join(storeRoot(), "settings.json");
 export const recentDirsFile = () => join(storeRoot(), "recent-dirs.json");
+
+/**
+ * Where a stored path below `folder` in the state folder leads now: that may have been moved to another machine, or with
+ * a renamed home folder.
+ */
+export function movedWithState(stored: string, folder: string, root = storeRoot()): string {
+  if (existsSync(stored)) return stored;
+  const [, inside] = stored.replaceAll("\\", "/").split(`/${folder}/`);
+  const moved = inside && join(root, folder, inside);
+  return moved && existsSync(moved) ? moved : stored;
+}
 
 /** The error for a failed write: names a full or read-only disk if that is the cause, else `otherwise`. */
 export function writeFailure(otherwise: string): Error {

@@ -1,4 +1,5 @@
-import { readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { beforeEach, expect, test } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
 import { PluginFolder } from "../plugin.fixture.ts";
@@ -38,6 +39,19 @@ test("a damaged entry is left out, the rest stays and is written back", () => {
   expect(registry.plugins["a@beta"]?.servers).toEqual({});
   expect(Object.keys(registry.marketplaces)).toEqual(["shop"]);
   expect(readPluginRegistry(plugins.store)).toEqual(registry);
+});
+
+test("plugins and marketplaces are found again after the state folder has moved", () => {
+  const [clone, copy] = ["plugins/marketplaces/shop", "plugins/cache/shop/a/1"];
+  for (const folder of [clone, copy]) mkdirSync(join(plugins.store, folder), { recursive: true });
+  store({
+    version: 1,
+    marketplaces: { shop: { source: "a", installLocation: `/home/former/state/${clone}` } },
+    plugins: { "a@shop": { ...plugin, installPath: `/home/former/state/${copy}` } },
+  });
+  const registry = readPluginRegistry(plugins.store);
+  expect(registry.marketplaces.shop?.installLocation).toBe(join(plugins.store, clone));
+  expect(registry.plugins["a@shop"]?.installPath).toBe(join(plugins.store, copy));
 });
 
 test("a file that cannot be understood is told, and never written over", () => {

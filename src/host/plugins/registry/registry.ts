@@ -3,7 +3,7 @@ import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asRecord, asString, type JsonRecord, str } from "../../../shared/text/json-values.ts";
 import { log } from "../../diagnostics/log.ts";
 import { readJsonResult, withJsonFileLock, writeJson } from "../../state/json-file.ts";
-import { storeRoot, writeFailure } from "../../state/state-directory.ts";
+import { movedWithState, storeRoot, writeFailure } from "../../state/state-directory.ts";
 import { pluginsFile } from "./plugin-folders.ts";
 import { parsePluginId, validConfigKey, validMarketplaceName, validPluginVersion } from "./plugin-names.ts";
 
@@ -61,7 +61,7 @@ export function readPluginRegistry(root = storeRoot()): PluginRegistry {
   const file = pluginsFile(root);
   const read = readJsonResult(file);
   if (read.status === "missing") return { version: REGISTRY_VERSION, marketplaces: {}, plugins: {} };
-  const registry = read.status === "ok" ? parsePluginRegistry(asRecord(read.value)) : null;
+  const registry = read.status === "ok" ? parsePluginRegistry(asRecord(read.value), root) : null;
   if (registry) return registry;
   const problem =
     read.status === "corrupt"
@@ -132,13 +132,17 @@ function assertRoom({ plugins, marketplaces }: PluginRegistry): void {
   }
 }
 
-function parsePluginRegistry(value: JsonRecord | null): PluginRegistry | null {
+function parsePluginRegistry(value: JsonRecord | null, root: string): PluginRegistry | null {
   if (value?.version !== REGISTRY_VERSION) return null;
-  return {
-    version: REGISTRY_VERSION,
-    marketplaces: readMap(value.marketplaces, MAX_MARKETPLACES, parseMarketplaceEntry),
-    plugins: readMap(value.plugins, MAX_PLUGINS, parsePluginEntry),
-  };
+  const marketplaces = readMap(value.marketplaces, MAX_MARKETPLACES, parseMarketplaceEntry);
+  const plugins = readMap(value.plugins, MAX_PLUGINS, parsePluginEntry);
+  for (const entry of Object.values(marketplaces)) {
+    entry.installLocation = movedWithState(entry.installLocation, "plugins/marketplaces", root);
+  }
+  for (const entry of Object.values(plugins)) {
+    if (!entry.adopted) entry.installPath = movedWithState(entry.installPath, "plugins/cache", root);
+  }
+  return { version: REGISTRY_VERSION, marketplaces, plugins };
 }
 
 /** The valid entries in the order of the file, up to the limit. */

@@ -1,7 +1,7 @@
 import { closeSync, existsSync, openSync, readSync } from "node:fs";
 import { join } from "node:path";
 import { asRecord, asString } from "../../../shared/text/json-values.ts";
-import { storeRoot } from "../../state/state-directory.ts";
+import { movedWithState, storeRoot } from "../../state/state-directory.ts";
 
 /** The key of a session's stored entry that names its conversation file. */
 export const SESSION_FILE_KEY = "ompSessionFile";
@@ -14,11 +14,7 @@ export const transcriptFolder = () => join(storeRoot(), "harness", "sessions");
 /** The conversation file that a stored entry names, or null. */
 export function transcriptOf(stored: unknown): string | null {
   const file = asString(asRecord(stored)?.[SESSION_FILE_KEY]);
-  if (!file || existsSync(file)) return file;
-  // The state folder may have been moved to another machine or with a renamed home folder.
-  const [, inside] = /[\\/]harness[\\/]sessions[\\/](.+)$/.exec(file) ?? [];
-  const moved = inside && join(transcriptFolder(), inside);
-  return moved && existsSync(moved) ? moved : file;
+  return file && movedWithState(file, "harness/sessions");
 }
 
 /**
