@@ -1,5 +1,5 @@
 import { effect, useSignal, useSignalEffect } from "@preact/signals";
-import { useEffect, useLayoutEffect, useMemo, useRef } from "preact/hooks";
+import { useLayoutEffect, useMemo, useRef } from "preact/hooks";
 import { isLeftOut } from "../../../store/session/outputs.ts";
 import type { Found, Session } from "../../../store/session/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
@@ -87,7 +87,7 @@ function OpenFindBar({ session }: { session: Session }) {
       if (session.search.peek() && !begin.current) step(0);
     });
   });
-  useEffect(() => {
+  useLayoutEffect(() => {
     const onMac = isMac();
     const onKey = (event: KeyboardEvent) => {
       if (event.isComposing || panes.focused.peek() !== session) return;
