@@ -50,6 +50,18 @@ test.each([
   expect(shown).toHaveLength(Number(isTold));
 });
 
+test("a scheduled task that failed without a session is told while the window is in use, unless notices are off", async () => {
+  isActive = true;
+  const notifier = make();
+  notifier.prepare();
+  notifier.post("failed", "", "Daily report", "The project folder is missing.");
+  await settled();
+  preferences.turnNotifications = "never";
+  notifier.post("failed", "", "Daily report", "The project folder is missing.");
+  await settled();
+  expect(shown.map(({ body }) => body)).toEqual(["Daily report — The project folder is missing."]);
+});
+
 test("a notice names its session, and a click leads there", async () => {
   const [notifier, onMac] = [make(), make("darwin")];
   notifier.post("finished", "s", "Fix login", "2 min");

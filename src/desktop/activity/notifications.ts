@@ -37,7 +37,8 @@ export function systemNotifier({
     supported ??= notifications.supported().catch(() => false);
   };
   const show = (kind: Kind, sessionId: string, subtitle: string, body: string) => {
-    if (!isWanted(kind, preferences(), isAppActive())) return;
+    // What has no session is shown nowhere in the window either.
+    if (!isWanted(kind, preferences(), isAppActive() && sessionId !== "")) return;
     const title = TITLES[kind]();
     const notification =
       platform === "darwin"
