@@ -5,7 +5,15 @@ import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
 import { getEntry, readRegistry } from "../../sessions/registry-store.ts";
 import { carryOverTurns } from "./carry-over-turns.ts";
 import { TurnLog } from "./turn-log.ts";
-import { beforeTurn, harnessTurn, recordedTurn, shownTurn, type TurnRecord } from "./turn-records.ts";
+import {
+  beforeTurn,
+  harnessTurn,
+  recordedTurn,
+  shownTurn,
+  type TurnRecord,
+  withNews,
+  withoutTurn,
+} from "./turn-records.ts";
 
 afterEach(() => vi.unstubAllEnvs());
 
@@ -42,7 +50,11 @@ test("who goes back remembers the files of the turns that are gone", () => {
     [1, { commit }],
   ]);
   expect([...beforeTurn(records, 1, ["/b"])]).toEqual([[0, { replacedPaths: ["/a", "/b"] }]]);
-  expect([...beforeTurn(records, 0, ["/b"])]).toEqual([[0, { waiting: true, keptPaths: ["/b"] }]]);
+  const edited = beforeTurn(records, 0, ["/b"]);
+  expect([...edited]).toEqual([[0, { waiting: true, keptPaths: ["/b"] }]]);
+  // The first request was stopped before the agent had it.
+  const sent = new Map([[0, withNews(edited.get(0), { mode: "build", unsent: "a slip" })]]);
+  expect(withoutTurn(sent, 0).get(0)?.keptPaths).toEqual(["/b"]);
 });
 
 test("a log is read as it was written, also by the next host and after half a line", () => {

@@ -122,7 +122,7 @@ export function withNews(known: TurnRecord | undefined, news: TurnRecord): TurnR
   const { earlier = [], keptPaths } = known;
   if (news.mode) return { ...news, earlier, ...(keptPaths && { keptPaths }) };
   // These facts are about the request that was withdrawn last, whose work has only ended now.
-  return { waiting: true, earlier: [...earlier.slice(0, -1), { ...earlier.at(-1), ...news }] };
+  return { ...known, earlier: [...earlier.slice(0, -1), { ...earlier.at(-1), ...news }] };
 }
 
 /** Each note only has what is new in the same message's texts. */
@@ -145,18 +145,19 @@ export function recordedTurn(records: TurnRecords, shownTurn: number | undefined
 
 /**
  * The records without this turn; later ones move up. If its work had begun, the next turn takes that over, so that it
- * can still be undone.
+ * can still be undone, and so it does with the files of a replaced first turn.
  */
 export function withoutTurn(records: TurnRecords, withdrawn: number): Map<number, TurnRecord> {
   const others = [...records].filter(([turn]) => turn !== withdrawn);
   const left = new Map(others.map(([turn, record]) => [turn > withdrawn ? turn - 1 : turn, record]));
-  const { waiting, earlier: before = [], begun, ...own } = records.get(withdrawn) ?? {};
+  const { waiting, earlier: before = [], begun, keptPaths, ...own } = records.get(withdrawn) ?? {};
   const { mode: _mode, display: _display, unsent: _unsent, told: _told, over: _over, ...rest } = own;
   const { writing: _writing, ...done } = rest;
   const earlier = waiting ? [] : [...before, ...(begun && done.commit ? [done] : [])];
-  if (earlier.length === 0) return left;
+  if (earlier.length === 0 && !keptPaths) return left;
   const next = left.get(withdrawn) ?? { waiting: true };
-  left.set(withdrawn, { ...next, earlier: [...earlier, ...(next.earlier ?? [])] });
+  const taken = { earlier: [...earlier, ...(next.earlier ?? [])], ...(keptPaths && { keptPaths }) };
+  left.set(withdrawn, { ...next, ...taken });
   return new Map([...left].sort(([one], [other]) => one - other));
 }
 
