@@ -808,7 +808,12 @@ test("what one selects or reads further up stays in place while the agent works,
   await toEnd.waitFor();
   await push(`[{ type: "status", status: "done" }, { type: "done" }]`);
   await page.getByRole("button", { name: "Parar" }).waitFor({ state: "detached" });
-  expect(await page.getByText("20.ts").isVisible()).toBe(true);
+  const isRead = () => page.getByText("20.ts").isVisible();
+  expect(await isRead()).toBe(true);
+  await page.keyboard.press("Control+n");
+  await page.getByRole("heading", { name: "Nova sessão" }).waitFor();
+  await page.keyboard.press("Control+[");
+  await expect.poll(isRead).toBe(true);
 });
 
 test("who selects everything to copy it gets the whole conversation", async () => {

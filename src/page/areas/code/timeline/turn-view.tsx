@@ -68,14 +68,18 @@ function Undone({ turn }: { turn: Turn }) {
   );
 }
 
+/** Those whose steps were not folded when they were last drawn, also before the person looked at another session. */
+const spread = new WeakSet<Turn>();
+
 export function Blocks({ session, turn }: { session: Session; turn: Turn }) {
-  const isSpread = useRef(false);
   const blocks = useComputed(() => {
     // Not folded under the eyes of a person who reads further up when the run ends, but once they have gone to the end
     // and written the next request.
-    const isRead = isSpread.current && session.turns.value.includes(turn) && !session.atEnd.peek();
-    isSpread.current = turn.running.value || isRead;
-    return blocksOf(turn, isSpread.current);
+    const isRead = spread.has(turn) && session.turns.value.includes(turn) && !session.atEnd.peek();
+    const isSpread = turn.running.value || isRead;
+    if (isSpread) spread.add(turn);
+    else spread.delete(turn);
+    return blocksOf(turn, isSpread);
   });
   const newestEdit = useComputed(() => turn.items.value.findLast(isEdit) ?? null);
   const found = useComputed(() =>
