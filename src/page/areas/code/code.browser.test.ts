@@ -803,7 +803,15 @@ test("what one selects or reads further up stays in place while the agent works,
   await page.getByText("59.ts").waitFor();
   expect(await toEnd.count()).toBe(0);
 
-  await page.getByRole("region", { name: "Conversa" }).hover();
+  await page.locator("[data-turn] h2").last().hover();
+  await page.mouse.down();
+  await read(60, 70);
+  await page.getByText("69.ts").waitFor();
+  await page.mouse.up();
+  const leftBelow = `(({ scrollHeight, scrollTop, clientHeight }) =>
+    scrollHeight - scrollTop - clientHeight)(document.querySelector(".timeline"))`;
+  await expect.poll(() => page.evaluate(leftBelow)).toBeLessThan(1);
+
   await page.mouse.wheel(0, -400);
   await toEnd.waitFor();
   await push(`[{ type: "status", status: "done" }, { type: "done" }]`);

@@ -34,6 +34,8 @@ function createReadingPlace(
   let scrolledAt = Number.NEGATIVE_INFINITY;
   let isDragging = false;
   let isPressed = false;
+  /** The conversation has grown while the person pressed something. */
+  let isLate = false;
   /** The person has selected text here, and has not gone to the end or pressed anything outside since. */
   let isSelecting = false;
   /** The element that the person has just opened or closed: it must stay under the pointer. */
@@ -79,7 +81,9 @@ function createReadingPlace(
     };
     const onPointerUp = () => {
       if (isDragging) byPerson();
-      isDragging = isPressed = false;
+      // Not at once, since the click has yet to hit its target.
+      if (isLate && atEnd.peek()) requestAnimationFrame(keepPlace);
+      isDragging = isPressed = isLate = false;
     };
     const onSelect = () => {
       const selection = document.getSelection();
@@ -102,8 +106,7 @@ function createReadingPlace(
       const { top } = element.getBoundingClientRect();
       held = { element, top, until: performance.now() + OPENS_WITHIN_MS };
     };
-    // Runs before the frame is painted, so nothing is seen to move.
-    const observer = new ResizeObserver(() => {
+    const keepPlace = () => {
       if (held?.element.isConnected && performance.now() < held.until) {
         box.scrollTop += held.element.getBoundingClientRect().top - held.top;
         atEnd.value = leftBelow(box) < AT_END;
@@ -111,12 +114,15 @@ function createReadingPlace(
       }
       // Text must not run away from the pointer that is selecting it, or about to.
       if (atEnd.peek() && isSelecting) atEnd.value = leftBelow(box) < 1;
+      isLate = isPressed;
       if (isPressed) return;
       // While the person writes a request anew, the form stays where it is.
       if (atEnd.peek() && !box.querySelector("form:focus-within")) box.scrollTop = box.scrollHeight;
       // The whole conversation is visible, so its end is too.
       else if (box.scrollHeight <= box.clientHeight) atEnd.value = true;
-    });
+    };
+    // Runs before the frame is painted, so nothing is seen to move.
+    const observer = new ResizeObserver(keepPlace);
     const remember = () => {
       if (atEnd.peek()) {
         delete session.readingPlace;
