@@ -157,7 +157,7 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
         <EditWish key={index} args={args} above={request.description} />
       ))}
       {notes.map((note) => (
-        <p key={note}>{revealed(note)}</p>
+        <p key={note}>{revealed(texts.note(note))}</p>
       ))}
       {request.startsPrograms && <p>{texts.startsPrograms()}</p>}
       {problem && (

@@ -34,6 +34,14 @@ export const texts = {
   ruleSaved: () => text("A regra foi salva em permissions.json.", "The rule was saved in permissions.json."),
   details: () => text("Detalhes", "Details"),
   onSite: (site: string) => text(`no site ${site}`, `on ${site}`),
+  /** The host notes in English what a command's call adds to it. */
+  note: (note: string) =>
+    text(
+      note
+        .replace(/^Environment:/, "Variável de ambiente:")
+        .replace(/^Working directory:/, "Pasta de trabalho:"),
+      note,
+    ),
   startsPrograms: () =>
     text(
       "Cuidado: nesta pasta, o git pode iniciar programas que ela indica ou ler outro repositório.",
