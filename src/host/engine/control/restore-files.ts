@@ -150,8 +150,7 @@ export async function restoreTurn(
   const { restored, deleted, unchanged, inUse = [] } = plan;
   const stay = new Set([...failed, ...plan.leftOut]);
   const undone = [...restored, ...deleted, ...unchanged].filter((path) => !isLeftOut(path, stay));
-  const end = found.all.find(({ endCommit }) => endCommit)?.endCommit;
-  await unstageUndone(checkpoint, undone, end);
+  await unstageUndone(checkpoint, undone, found.all);
   if (restored.length + deleted.length > failed.length) {
     // Recorded, so that the undo's own changes don't count as other people's work.
     const undone = await presentTree(checkpoint.repoRoot);

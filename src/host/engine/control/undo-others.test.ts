@@ -283,23 +283,27 @@ test("what the person has staged is staged again after an undo when the agent ha
   for (const name of ["partly.txt", "new.txt"]) host.write(name, "mine\n");
   git("add", ".");
   host.write("partly.txt", "mine\nnot staged\n");
-  const id = await runs("git reset -q --hard");
+  const id = await runs("echo 1 > new.txt");
+  await runs("git reset -q --hard", id, 1);
   await host.agent.restoreTurn(id, 0);
   expect(git("status", "--porcelain")).toBe("A  new.txt\nMM partly.txt\n");
   expect(git("show", ":partly.txt")).toBe("mine\n");
 });
 
-test("what the person had staged and has committed since is not staged again by an undo", async () => {
-  const commit = ["-c", "user.name=a", "-c", "user.email=a@example.com", "commit", "-qam", "all"];
-  host.write("a.txt", "mine\n");
-  git("add", ".");
-  const id = await runs("echo 1 > a.txt");
-  // Also waits until the snapshot of the turn's end is recorded.
-  await host.agent.planTurnRestore(id, 0);
-  git(...commit);
-  await host.agent.restoreTurn(id, 0);
-  expect(String(git("status", "--porcelain"))).toBe(" M a.txt\n");
-});
+test.each(["echo 1 > a.txt", "echo 1 > a.txt; git add ."])(
+  "what the person had staged and has committed since is not staged again by an undo (%s)",
+  async (command) => {
+    const commit = ["-c", "user.name=a", "-c", "user.email=a@example.com", "commit", "-qam", "all"];
+    host.write("a.txt", "mine\n");
+    git("add", ".");
+    const id = await runs(command);
+    // Also waits until the snapshot of the turn's end is recorded.
+    await host.agent.planTurnRestore(id, 0);
+    git(...commit);
+    await host.agent.restoreTurn(id, 0);
+    expect(String(git("status", "--porcelain"))).toBe(" M a.txt\n");
+  },
+);
 
 test("before the first commit, too, nothing that was undone stays staged", async () => {
   const id = await runs("echo 1 > made.txt; git add .");

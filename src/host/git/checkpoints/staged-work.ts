@@ -36,15 +36,21 @@ const DELETED = /^0+ 0+\t/;
 
 export const stagedPath = (noted: string) => noted.replace(NOTED, "");
 
+/** The files before and after a piece of work. */
+interface Snapshots {
+  commit?: string;
+  endCommit?: string;
+}
+
 /**
  * Agents use `git mv`, `git rm` and `git add`. After an undo, the next commit would still take what they have staged so:
  * a file that is back would be deleted for everybody else. So the index gets back what it had of such files: what the
- * person had staged before, or else what the last commit has. `end` is the snapshot from after the work.
+ * person had staged before, or else what the last commit has. `work` are the snapshots around each piece of the work.
  */
 export async function unstageUndone(
   { commit, repoRoot }: CapturedCheckpoint,
   paths: readonly string[],
-  end: string | undefined,
+  work: readonly Snapshots[],
 ): Promise<void> {
   const repository = await repositoryFolders(repoRoot);
   const inGitDir = repository && (await readdir(repository.gitDir).catch(() => undefined));
@@ -55,13 +61,12 @@ export async function unstageUndone(
   const staged = new Map(
     stagedFiles((await runGit(STAGED, repoRoot)).stdout).map((file) => [file.path, file] as const),
   );
-  const left = new Set<string | undefined>(end && (await notedFiles(repoRoot, end)).staged);
-  // Also those that are no longer staged, since the agent may have used `git stash` or `git reset`. But what was still
-  // staged after its work, the person has committed or unstaged.
-  const changed = paths.filter((path) => {
-    const noted = former.get(path);
-    return staged.get(path)?.noted !== noted && (staged.has(path) || !left.has(noted));
-  });
+  const isMissing = paths.some((path) => former.has(path) && !staged.has(path));
+  // The agent may have used `git stash` or `git reset`. Everything else the person has committed or unstaged.
+  const unstaged = new Set(isMissing ? await unstagedDuring(work, repoRoot) : []);
+  const changed = paths.filter(
+    (path) => staged.get(path)?.noted !== former.get(path) && (staged.has(path) || unstaged.has(path)),
+  );
   if (changed.length === 0) return;
   const input = changed.map((path) => `${NOTED.exec(former.get(path) ?? "")?.[1] ?? "-"}\n`).join("");
   const sizes = await runGit(["cat-file", "--batch-check=%(objectsize)"], repoRoot, { input });
@@ -75,4 +80,17 @@ export async function unstageUndone(
   if (entries.length === 0) return;
   const update = await runGit(["update-index", "-z", "--index-info"], repoRoot, { input: entries });
   if (!update.ok) log("checkpoint", "o índice ficou como estava:", update.stderr.trim());
+}
+
+/** The files that were staged when a piece of the work began, and no longer at its end. */
+async function unstagedDuring(work: readonly Snapshots[], root: string): Promise<string[]> {
+  const unstaged: string[] = [];
+  for (const { commit, endCommit } of work) {
+    if (!commit || !endCommit) continue;
+    const { staged: before = [] } = await notedFiles(root, commit);
+    const { staged: after } = await notedFiles(root, endCommit);
+    const left = new Set(after?.map(stagedPath));
+    if (after) unstaged.push(...before.map(stagedPath).filter((path) => !left.has(path)));
+  }
+  return unstaged;
 }
