@@ -806,6 +806,23 @@ test("who chooses the permissions before the history has come leaves the session
   expect([session.mode.value, session.permissionMode.value]).toEqual(Object.values(modes));
 });
 
+test("who chooses the mode while the host is out of reach leaves the session's permissions as they are", async () => {
+  let isOut = true;
+  const inReach = <Answer>(answer: Answer) => {
+    if (isOut) throw new Error("Out of reach.");
+    return answer;
+  };
+  const { sessions, conversation } = openWorkbench({
+    "sessions/timeline": () => inReach({ entries: [], mode: "build", permissionMode: "always-ask" }),
+    "sessions/setModes": () => inReach({}),
+  });
+  const session = sessions.open("s1");
+  await conversation.setModes(session, { mode: "plan" });
+  isOut = false;
+  await sessions.readHistory(session);
+  expect([session.mode.value, session.permissionMode.value]).toEqual(["plan", "always-ask"]);
+});
+
 test("what is sent while an earlier request is being replaced follows the new one", async () => {
   const { sessions, conversation, send, requests } = openWorkbench({
     "agent/start": { sessionId: "s2" },

@@ -111,7 +111,10 @@ export function createStarting(options: SendingOptions): Starting {
       // over it.
       const chosen = modesOf(session, settings);
       const isOther = chosen.mode !== modes.mode || chosen.permissionMode !== modes.permissionMode;
-      if (isOther) await attempt(session, () => storeModes(host, session, chosen));
+      if (isOther) {
+        session.unstoredModes.value = chosen;
+        await attempt(session, () => storeModes(host, session, chosen));
+      }
       const model = session.model.peek() ?? "";
       const sessionId = session.id.peek() ?? "";
       if (isNew && model !== (chosenModel ?? "")) {
@@ -172,9 +175,9 @@ export const modesFor = ({ mode }: Writing, session: Session, settings: Settings
 
 /** Stores the modes at the host, since it may start the next turn itself, for instance for a subagent's result. */
 export async function storeModes(host: Host, session: Session, modes: ReturnType<typeof modesOf>) {
-  session.unstoredModes.value = modes;
+  const unstored = session.unstoredModes.peek();
   await host.request("sessions/setModes", { sessionId: session.id.peek() ?? "", ...modes });
-  if (session.unstoredModes.peek() === modes) session.unstoredModes.value = {};
+  if (session.unstoredModes.peek() === unstored) session.unstoredModes.value = {};
 }
 
 /** Fails as soon as the signal is aborted. */
