@@ -558,6 +558,25 @@ test("a request for a plan stays one in a new session that begins with it", asyn
   expect(requests("sessions/setModes")).toMatchObject([{ sessionId: "twin", mode: "plan" }]);
 });
 
+test("a request for a plan that waits stays one when it can't be started and is back in the console", async () => {
+  const { sessions, conversation, requests, send } = openWorkbench({
+    "agent/start": ({ mode }) => {
+      if (mode === "plan") throw new Error("The model is gone.");
+      return { sessionId: "s1" };
+    },
+    "sessions/timeline": { entries: [] },
+  });
+  const session = sessions.open("s1");
+  await conversation.sendText(session, "First");
+  await conversation.setModes(session, { mode: "plan" });
+  await conversation.sendText(session, "Second");
+  await conversation.setModes(session, { mode: "build" });
+  await send("s1", ...done);
+  await vi.waitFor(() => expect(session.writing.value.text).toBe("Second"));
+  expect([session.mode.value, session.problem.value]).toEqual(["plan", "The model is gone."]);
+  expect(requests("sessions/setModes").at(-1)).toMatchObject({ mode: "plan" });
+});
+
 test("a text that waits is carried out, though the next one is to be a plan", async () => {
   const { sessions, conversation, send, requests } = openWorkbench({
     "agent/start": { sessionId: "s1" },
@@ -771,7 +790,10 @@ test.each([
   const session = sessions.open("s1");
   await vi.waitFor(() => expect(session.history.value).toBe("read"));
   await conversation.setModes(session, { mode: "plan" });
-  await conversation.edit(session, 0, { text: "First", references: [], attachments: [] });
+  const edited = conversation.edit(session, 0, { text: "First", references: [], attachments: [] });
+  // Chosen for what the person writes next.
+  await conversation.setModes(session, { mode: "build" });
+  await edited;
   expect(requests("agent/start")).toMatchObject([{ prompt: "First", mode: "plan" }]);
 });
 

@@ -12,7 +12,7 @@ import { type Add, attachFiles } from "./attachments.ts";
 import { createAttempts } from "./attempt.ts";
 import { createEarlierRequests, type EarlierRequests } from "./earlier-requests.ts";
 import { createSending, type Sending } from "./sending.ts";
-import { modesOf, type Places, type StartOptions, storeModes } from "./starting.ts";
+import { keepPlanned, modesOf, type Places, type StartOptions, storeModes } from "./starting.ts";
 
 /**
  * The person's actions in a conversation. Failures are shown in the session's `problem`, and unsent texts return to
@@ -56,10 +56,9 @@ export function createConversation(
     await attempt(session, () => storeModes(host, session, modesOf(session, settings)));
   };
 
-  /** What was to be planned must not change files, although another mode was chosen for the next message. */
   const returnText = (session: Session, writing: Writing) => {
     giveBack(session, writing);
-    if (writing.mode === "plan" && session.mode.peek() !== "plan") void setModes(session, { mode: "plan" });
+    keepPlanned({ host, settings }, session, writing);
   };
 
   return {

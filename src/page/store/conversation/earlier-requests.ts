@@ -68,7 +68,9 @@ export function createEarlierRequests(
     return { problem: result.restoreError ?? problem };
   };
   return {
-    async edit(session, turnIndex, writing, files) {
+    async edit(session, turnIndex, edited, files) {
+      // Planned also if the person chooses another mode for the next message while the earlier request is taken back.
+      const writing: Writing = session.mode.peek() === "plan" ? { ...edited, mode: "plan" } : edited;
       if (session.isRewinding) {
         giveBack(session, writing);
         return undefined;
@@ -87,7 +89,7 @@ export function createEarlierRequests(
       }
       if (!isRewound) {
         session.sent.value = null;
-        giveBack(session, writing);
+        returnText(session, writing);
         return undefined;
       }
       await sending.start(session, writing);

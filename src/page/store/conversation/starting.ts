@@ -129,6 +129,7 @@ export function createStarting(options: SendingOptions): Starting {
       return startAfterOther(session, writing, startOptions);
     }
     takeStartBack(sessions, session, turn, writing);
+    keepPlanned(options, session, writing);
     session.plan.value = plan;
     // The host may have refused because another program works on the session.
     if (!isNew) void sessions.refresh(false).catch(() => undefined);
@@ -178,6 +179,24 @@ export async function storeModes(host: Host, session: Session, modes: ReturnType
   const unstored = session.unstoredModes.peek();
   await host.request("sessions/setModes", { sessionId: session.id.peek() ?? "", ...modes });
   if (session.unstoredModes.peek() === unstored) session.unstoredModes.value = {};
+}
+
+/**
+ * For a text that is back in the console: what was to be planned must not change files, although another mode was chosen
+ * for the next message.
+ */
+export function keepPlanned(
+  { host, settings }: Pick<SendingOptions, "host" | "settings">,
+  session: Session,
+  { mode }: Writing,
+): void {
+  if (mode !== "plan" || session.mode.peek() === mode) return;
+  session.mode.value = mode;
+  if (session.id.peek() === null) return;
+  session.unstoredModes.value = { ...session.unstoredModes.peek(), mode };
+  // The host takes both modes at once, and the other one comes with the history. Otherwise the next request tells it.
+  if (session.history.peek() !== "read") return;
+  storeModes(host, session, modesOf(session, settings)).catch(console.error);
 }
 
 /** Fails as soon as the signal is aborted. */
