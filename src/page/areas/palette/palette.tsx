@@ -56,7 +56,7 @@ export function Palette({ close }: { close: () => void }) {
     };
     const timer = setTimeout(async () => {
       await Promise.all([search("sessions/search", hits), search("app/chat/search", chatHits)]);
-      searched.value = query;
+      if (typed.peek().trim() === query) searched.value = query;
     }, SEARCH_AFTER_MS);
     return () => clearTimeout(timer);
   });
