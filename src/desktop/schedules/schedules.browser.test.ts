@@ -72,3 +72,15 @@ test("an agent plans how its conversation goes on", async () => {
   await workbench.read(/Volto a isto/);
   await workbench.read(/Li preco\.txt/);
 });
+
+test("a day and its time can be typed in one go", async () => {
+  const { page } = workbench;
+  await toTasks();
+  await page.getByRole("button", { name: "Nova tarefa" }).click();
+  await page.getByText("Uma vez").click();
+  const day = page.locator("[type=datetime-local]");
+  await day.press("Home");
+  await page.keyboard.type("010120300904");
+  expect(await day.inputValue()).toBe("2030-01-01T09:04");
+  await page.getByRole("button", { name: "Cancelar" }).click();
+});

@@ -85,7 +85,13 @@ function Times({ draft, change }: Pick<TimeProps, "draft" | "change">) {
     case "once":
       return (
         <Field label={texts.dayAndTime()}>
-          {(id) => <input class="text-field amount" type="datetime-local" {...field(id, "day")} />}
+          {(id) => (
+            // Without a limit, the year takes six digits, and with them those of the hour that is typed next.
+            <input
+              {...{ class: "text-field amount", type: "datetime-local", max: "9999-12-31T23:59" }}
+              {...field(id, "day")}
+            />
+          )}
         </Field>
       );
     case "interval":
