@@ -24,14 +24,19 @@ interface FormProps {
 
 /** The form for a task, with its past runs. */
 export function TaskForm({ list, known }: FormProps) {
-  const { go, host, layout, projects, settings } = useWorkbench();
+  const { go, host, layout, panes, projects, settings } = useWorkbench();
   const { run, problem, isBusy } = useAction();
   const keptAs = known ? `task ${known.id}` : "new task";
+  const suggestedFolder = () => {
+    const folders = projects.recent.peek();
+    const inSight = projects.projectOf(panes.focused.peek().folder.peek());
+    return folders.includes(inSight) ? inSight : (folders[0] ?? null);
+  };
   const saved = () =>
     known
       ? draftOf(known)
       : newDraft({
-          projectPath: projects.recent.peek()[0] ?? null,
+          projectPath: suggestedFolder(),
           permissionMode: settings.current.peek().permissionMode,
           // Older drafts of a new task contain only the prompt.
           prompt: layout.draftOf(keptAs).text,
