@@ -91,7 +91,7 @@ function agentTurn(dialogue: Dialogue, message: string, asked: number): Turn {
   if (stage) return { text: JSON.stringify(stageResult(stage.kind, done)) };
   const plan = wishes.find((wish) => wish.kind === "plan");
   return answer([
-    ...new Set(done.map((one) => tell(one, language)).filter(Boolean)),
+    ...new Set(done.map((one) => notBold(tell(one, language))).filter(Boolean)),
     ...remarks,
     ...(plan ? planLines(language, plan) : []),
   ]);
@@ -129,6 +129,9 @@ function outcomeOf(output: string): Done["outcome"] {
   if (/^(?:Error: .*\brefused\b|\{"rejected":true)/i.test(output)) return "refused";
   return output.startsWith("Error: ") ? "failed" : "good";
 }
+
+/** Outside of code, "__main__.py" would be shown as a bold "main" without its underscores. */
+const notBold = (line: string) => line.replace(/`[^`]*`|__/g, (part) => (part === "__" ? "\\_\\_" : part));
 
 function tell(done: Done, language: Language): string {
   const { step, outcome, output } = done;
