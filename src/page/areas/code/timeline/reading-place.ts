@@ -147,7 +147,9 @@ function createReadingPlace(
     box.addEventListener("touchmove", byPerson, { passive: true, signal });
     box.addEventListener("keydown", onKeyDown, { signal });
     box.addEventListener("pointerdown", onPointerDown, { signal });
-    for (const end of ["pointerup", "pointercancel"]) window.addEventListener(end, onPointerUp, { signal });
+    // Another program can take the pointer in the middle of a press. Who types again has released it.
+    for (const end of ["pointerup", "pointercancel", "keydown"])
+      window.addEventListener(end, onPointerUp, { signal });
     window.addEventListener("pointerdown", onPressAnywhere, { signal });
     document.addEventListener("selectionchange", onSelect, { signal });
     box.addEventListener("scroll", onScroll, { passive: true, signal });
