@@ -42,6 +42,7 @@ const MAX_PREVIEW_CHARS = 200_000;
 const MAX_PREVIEW_LINE = 2000;
 const LONG_LINE = new RegExp(`^(.{${MAX_PREVIEW_LINE}}).+$`, "gmu");
 const MAX_MESSAGE_CHARS = 100_000;
+const TIDY_AFTER_MS = 2000;
 
 export async function readCommitScope(worktrees: Worktrees, dir: string): Promise<CommitScope> {
   const committing = await worktrees.committing(dir);
@@ -176,12 +177,26 @@ async function commitLocked(prepared: Prepared): Promise<CommitResult> {
       errorMessage(error),
     );
   }
-  if (sha !== undefined) void tidyUp(prepared.worktree);
+  if (sha !== undefined) tidySoon(prepared.worktree);
   return {
     committed: sha !== undefined,
     ...(sha !== undefined && { sha, branch: state.scope.branch }),
     ...(problems.length > 0 && { error: problems.join("\n") }),
   };
+}
+
+/** The repositories in which git will tidy up, by their folder. */
+const untidy = new Map<string, NodeJS.Timeout>();
+
+/** Waits, since the person often pushes or commits again at once. */
+function tidySoon(worktree: Worktree): void {
+  const { root } = worktree;
+  clearTimeout(untidy.get(root));
+  const tidy = () => {
+    untidy.delete(root);
+    void tidyUp(worktree);
+  };
+  untidy.set(root, setTimeout(tidy, TIDY_AFTER_MS).unref());
 }
 
 /**
