@@ -528,21 +528,6 @@ test("a text written for other modes than those of the running turn waits for it
   );
 });
 
-test("a request for a plan that waits stays one when the person takes it back to change it", async () => {
-  const { sessions, conversation, requests } = openWorkbench({
-    "agent/start": { sessionId: "s1" },
-    "sessions/timeline": { entries: [] },
-  });
-  const session = sessions.open("s1");
-  await conversation.sendText(session, "First");
-  await conversation.setModes(session, { mode: "plan" });
-  await conversation.sendText(session, "Second");
-  await conversation.setModes(session, { mode: "build" });
-  for (const followUp of session.followUps.value) conversation.takeBack(session, followUp);
-  expect(session).toMatchObject({ writing: { value: { text: "Second" } }, mode: { value: "plan" } });
-  expect(requests("sessions/setModes").at(-1)).toMatchObject({ mode: "plan" });
-});
-
 test("a request for a plan stays one in a new session that begins with it", async () => {
   const { sessions, conversation, requests } = openWorkbench({
     "agent/branch": { sessionId: "twin" },
@@ -558,7 +543,10 @@ test("a request for a plan stays one in a new session that begins with it", asyn
   expect(requests("sessions/setModes")).toMatchObject([{ sessionId: "twin", mode: "plan" }]);
 });
 
-test("a request for a plan that waits stays one when it can't be started and is back in the console", async () => {
+test.each([
+  ["the person takes it back to change it", null],
+  ["it can't be started and is back in the console", "The model is gone."],
+])("a request for a plan that waits stays one when %s", async (_, problem) => {
   const { sessions, conversation, requests, send } = openWorkbench({
     "agent/start": ({ mode }) => {
       if (mode === "plan") throw new Error("The model is gone.");
@@ -571,9 +559,10 @@ test("a request for a plan that waits stays one when it can't be started and is 
   await conversation.setModes(session, { mode: "plan" });
   await conversation.sendText(session, "Second");
   await conversation.setModes(session, { mode: "build" });
-  await send("s1", ...done);
+  if (problem) await send("s1", ...done);
+  else for (const followUp of session.followUps.value) conversation.takeBack(session, followUp);
   await vi.waitFor(() => expect(session.writing.value.text).toBe("Second"));
-  expect([session.mode.value, session.problem.value]).toEqual(["plan", "The model is gone."]);
+  expect([session.mode.value, session.problem.value]).toEqual(["plan", problem]);
   expect(requests("sessions/setModes").at(-1)).toMatchObject({ mode: "plan" });
 });
 
