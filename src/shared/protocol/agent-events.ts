@@ -70,10 +70,10 @@ export type AgentEvent =
   | { type: "timeline-invalidated" };
 
 /** A request that was stopped or cut off before the agent had it. */
-export type UnsentRequest = Pick<UserTimelineItem, "text" | "turnIndex" | "attachments">;
+export type UnsentRequest = Pick<UserTimelineItem, "text" | "turnIndex" | "attachments" | "mode">;
 
 /** A message for the running turn that its agent has not taken up yet. */
-export type WaitingMessage = UnsentRequest & Pick<UserTimelineItem, "mode" | "at">;
+export type WaitingMessage = UnsentRequest & Pick<UserTimelineItem, "at">;
 
 /** One row of the session list. */
 export interface SessionMeta {

@@ -97,10 +97,10 @@ export function returnedRequests({ returned }: Engine, sessionId: string): Unsen
 export function keepReturned({ returned, registry, turns }: Engine): void {
   for (const [sessionId, requests] of returned) {
     if (!registry.getEntry(sessionId)) continue;
-    for (const { text, attachments = [] } of requests) {
+    for (const { text, attachments = [], mode = "build" } of requests) {
       const turn = recordedTurn(turns.read(sessionId), undefined) ?? 0;
       const unsent = text + attachmentBlock(attachments);
-      turns.begin(sessionId, turn, { mode: "build", unsent, startedAt: Date.now() });
+      turns.begin(sessionId, turn, { mode, unsent, startedAt: Date.now() });
     }
   }
 }
@@ -145,9 +145,8 @@ export const mayLackMessages = ({ leftBehind, turns }: Engine, sessionId: string
 export const waitingMessages = (records: TurnRecords, from: number): WaitingMessage[] =>
   unsentTurns(records).flatMap((turn) => {
     if (turn < from) return [];
-    const { mode, startedAt: at } = records.get(turn) ?? {};
-    const more = { ...(mode && { mode }), ...(at && { at }) };
-    return writtenTexts(records, [turn]).map((message) => ({ ...message, ...more }));
+    const at = records.get(turn)?.startedAt;
+    return writtenTexts(records, [turn]).map((message) => ({ ...message, ...(at && { at }) }));
   });
 
 const unsentTurns = (records: TurnRecords) =>
@@ -156,10 +155,11 @@ const unsentTurns = (records: TurnRecords) =>
 /** The texts among the unsent messages that a person wrote. */
 const writtenTexts = (records: TurnRecords, unsent: readonly number[]) =>
   unsent.flatMap((turn): UnsentRequest[] => {
-    const prompt = records.get(turn)?.unsent;
+    const { mode, unsent: prompt } = records.get(turn) ?? {};
     if (!prompt) return [];
     const { text, attachments } = typedPrompt(prompt);
-    return [{ text, turnIndex: shownTurn(records, turn), ...(attachments && { attachments }) }];
+    const more = { ...(attachments && { attachments }), ...(mode && { mode }) };
+    return [{ text, turnIndex: shownTurn(records, turn), ...more }];
   });
 
 /** Removes the records and answers the texts among them that a person wrote. */

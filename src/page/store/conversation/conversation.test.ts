@@ -4,6 +4,7 @@ import type { AgentEvent } from "../../../shared/protocol/agent-events.ts";
 import type { SkillListing } from "../../../shared/skills/skill-requests.ts";
 import type { TimelineItem } from "../../../shared/timeline/timeline-item.ts";
 import { agentEvent, type Recording } from "../../host/recording.ts";
+import { nextMode } from "../session/session.ts";
 import { answer, done, META, openWorkbench, running, shown, user, write } from "../workbench.fixture.ts";
 
 test("a new session keeps everything that comes under its draft and under its id", async () => {
@@ -529,7 +530,7 @@ test("a text written for other modes than those of the running turn waits for it
 });
 
 test("a request for a plan stays one in a new session that begins with it", async () => {
-  const { sessions, conversation, requests } = openWorkbench({
+  const { sessions, conversation } = openWorkbench({
     "agent/branch": { sessionId: "twin" },
     "sessions/timeline": ({ sessionId }) => ({
       entries: sessionId === "twin" ? [] : [{ ...user(0, "Remove it"), mode: "plan" }, answer("1. Look.")],
@@ -539,17 +540,17 @@ test("a request for a plan stays one in a new session that begins with it", asyn
   const session = sessions.open("s1");
   await sessions.readHistory(session);
   const twin = await conversation.branch(session, 0);
-  expect(twin).toMatchObject({ writing: { value: { text: "Remove it" } }, mode: { value: "plan" } });
-  expect(requests("sessions/setModes")).toMatchObject([{ sessionId: "twin", mode: "plan" }]);
+  expect(twin?.writing.value).toMatchObject({ text: "Remove it", mode: "plan" });
 });
 
 test.each([
   ["the person takes it back to change it", null],
   ["it can't be started and is back in the console", "The model is gone."],
 ])("a request for a plan that waits stays one when %s", async (_, problem) => {
+  let isGone = true;
   const { sessions, conversation, requests, send } = openWorkbench({
     "agent/start": ({ mode }) => {
-      if (mode === "plan") throw new Error("The model is gone.");
+      if (mode === "plan" && isGone) throw new Error("The model is gone.");
       return { sessionId: "s1" };
     },
     "sessions/timeline": { entries: [] },
@@ -562,8 +563,12 @@ test.each([
   if (problem) await send("s1", ...done);
   else for (const followUp of session.followUps.value) conversation.takeBack(session, followUp);
   await vi.waitFor(() => expect(session.writing.value.text).toBe("Second"));
-  expect([session.mode.value, session.problem.value]).toEqual(["plan", problem]);
-  expect(requests("sessions/setModes").at(-1)).toMatchObject({ mode: "plan" });
+  expect([nextMode(session), session.problem.value]).toEqual(["plan", problem]);
+  isGone = false;
+  await send("s1", ...done);
+  await conversation.send(session);
+  expect(requests("agent/start").at(-1)).toMatchObject({ prompt: "Second", mode: "plan" });
+  expect(nextMode(session)).toBe("build");
 });
 
 test("a text that waits is carried out, though the next one is to be a plan", async () => {

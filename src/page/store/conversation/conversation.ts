@@ -12,7 +12,7 @@ import { type Add, attachFiles } from "./attachments.ts";
 import { createAttempts } from "./attempt.ts";
 import { createEarlierRequests, type EarlierRequests } from "./earlier-requests.ts";
 import { createSending, type Sending } from "./sending.ts";
-import { keepPlanned, modesOf, type Places, type StartOptions, storeModes } from "./starting.ts";
+import { modesOf, type Places, type StartOptions, storeModes } from "./starting.ts";
 
 /**
  * The person's actions in a conversation. Failures are shown in the session's `problem`, and unsent texts return to
@@ -47,7 +47,12 @@ export function createConversation(
 
   const setModes: Conversation["setModes"] = async (session, chosen) => {
     const { mode, permissionMode } = chosen;
-    if (mode) session.mode.value = mode;
+    if (mode) {
+      session.mode.value = mode;
+      // It also holds for a text that was to be planned and is back in the console.
+      const { mode: _, ...writing } = session.writing.peek();
+      session.writing.value = writing;
+    }
     if (permissionMode) session.permissionMode.value = permissionMode;
     if (session.id.peek() === null) return;
     session.unstoredModes.value = { ...session.unstoredModes.peek(), ...chosen };
@@ -56,13 +61,8 @@ export function createConversation(
     await attempt(session, () => storeModes(host, session, modesOf(session, settings)));
   };
 
-  const returnText = (session: Session, writing: Writing) => {
-    giveBack(session, writing);
-    keepPlanned({ host, settings }, session, writing);
-  };
-
   return {
-    ...createEarlierRequests(host, sessions, sending, attempt, settle, returnText),
+    ...createEarlierRequests(host, sessions, sending, attempt, settle),
     async send(session, git) {
       // Without one of its files the request would have another meaning.
       const attaching = session.attaching.peek().map(({ done }) => done);
@@ -106,7 +106,7 @@ export function createConversation(
     setModes,
     takeBack(session, followUp) {
       sending.drop(session, followUp);
-      returnText(session, followUp);
+      giveBack(session, followUp);
     },
   };
 }

@@ -3,7 +3,7 @@ import type { TurnRestorePreview, TurnRestoreResult } from "../../../shared/prot
 import type { Host } from "../../host/bridge.ts";
 import { text } from "../../language.ts";
 import { dropTurns } from "../session/items.ts";
-import { giveBack, nextTurnIndex, type Session } from "../session/session.ts";
+import { giveBack, nextMode, nextTurnIndex, type Session } from "../session/session.ts";
 import type { Turn } from "../session/turn.ts";
 import type { Sessions } from "../sessions/sessions.ts";
 import { writingOf } from "../writing/references.ts";
@@ -39,7 +39,6 @@ export function createEarlierRequests(
   sending: Sending,
   attempt: Attempts["attempt"],
   settle: (session: Session) => Promise<unknown>,
-  returnText: (session: Session, writing: Writing) => void,
 ): EarlierRequests {
   /** Fails when another window has gone on with the conversation: that would be removed unseen. */
   const ensureSeen = async (session: Session) => {
@@ -70,7 +69,8 @@ export function createEarlierRequests(
   return {
     async edit(session, turnIndex, edited, files) {
       // Planned also if the person chooses another mode for the next message while the earlier request is taken back.
-      const writing: Writing = session.mode.peek() === "plan" ? { ...edited, mode: "plan" } : edited;
+      const { mode: _, ...written } = edited;
+      const writing: Writing = nextMode(session) === "plan" ? { ...written, mode: "plan" } : written;
       if (session.isRewinding) {
         giveBack(session, writing);
         return undefined;
@@ -89,7 +89,7 @@ export function createEarlierRequests(
       }
       if (!isRewound) {
         session.sent.value = null;
-        returnText(session, writing);
+        giveBack(session, writing);
         return undefined;
       }
       await sending.start(session, writing);
@@ -109,7 +109,7 @@ export function createEarlierRequests(
         await sessions.readHistory(twin);
         const isLeftOut = !twin.turns.peek().some(isIt);
         if (!request || !isLeftOut || hasContent(twin.writing.peek())) return;
-        returnText(twin, { ...writingOf(request), ...(request.mode && { mode: request.mode }) });
+        giveBack(twin, writingOf(request));
       });
       return twin;
     },

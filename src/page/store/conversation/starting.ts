@@ -6,7 +6,7 @@ import type { Host } from "../../host/bridge.ts";
 import { firstModel } from "../account/models.ts";
 import type { Settings } from "../account/settings.ts";
 import { dropTurns, lastTurn } from "../session/items.ts";
-import { nextTurnIndex, type Session } from "../session/session.ts";
+import { nextMode, nextTurnIndex, type Session } from "../session/session.ts";
 import type { Turn } from "../session/turn.ts";
 import { beginRun, showRequest } from "../session/turn-run.ts";
 import type { Sessions } from "../sessions/sessions.ts";
@@ -129,7 +129,6 @@ export function createStarting(options: SendingOptions): Starting {
       return startAfterOther(session, writing, startOptions);
     }
     takeStartBack(sessions, session, turn, writing);
-    keepPlanned(options, session, writing);
     session.plan.value = plan;
     // The host may have refused because another program works on the session.
     if (!isNew) void sessions.refresh(false).catch(() => undefined);
@@ -164,7 +163,7 @@ export function createStarting(options: SendingOptions): Starting {
 
 export const modesOf = (session: Session, settings: Settings) => ({
   // The agent in the cloud can't only plan. The mode may have been chosen before the place.
-  mode: session.folder.peek() === CLOUD_FOLDER ? ("build" as const) : session.mode.peek(),
+  mode: session.folder.peek() === CLOUD_FOLDER ? ("build" as const) : nextMode(session),
   permissionMode: session.permissionMode.peek() ?? settings.current.peek().permissionMode,
 });
 
@@ -179,24 +178,6 @@ export async function storeModes(host: Host, session: Session, modes: ReturnType
   const unstored = session.unstoredModes.peek();
   await host.request("sessions/setModes", { sessionId: session.id.peek() ?? "", ...modes });
   if (session.unstoredModes.peek() === unstored) session.unstoredModes.value = {};
-}
-
-/**
- * For a text that is back in the console: what was to be planned must not change files, although another mode was chosen
- * for the next message.
- */
-export function keepPlanned(
-  { host, settings }: Pick<SendingOptions, "host" | "settings">,
-  session: Session,
-  { mode }: Writing,
-): void {
-  if (mode !== "plan" || session.mode.peek() === mode) return;
-  session.mode.value = mode;
-  if (session.id.peek() === null) return;
-  session.unstoredModes.value = { ...session.unstoredModes.peek(), mode };
-  // The host takes both modes at once, and the other one comes with the history. Otherwise the next request tells it.
-  if (session.history.peek() !== "read") return;
-  storeModes(host, session, modesOf(session, settings)).catch(console.error);
 }
 
 /** Fails as soon as the signal is aborted. */
@@ -259,7 +240,8 @@ function takeStartBack(sessions: Sessions, session: Session, turn: Turn, writing
     session.followUps.value = session.followUps.peek().slice(added.length);
     const written = session.writing.peek();
     const isBack = !isShown && isWithin(written, writing);
-    const returned = isBack ? [written, ...added] : [writing, ...added, written];
-    if (returned.length > 1) session.writing.value = joinWritings(returned);
+    // A remote host of an earlier version doesn't say that the text was to be planned.
+    const back = { ...written, ...(writing.mode && { mode: writing.mode }) };
+    session.writing.value = joinWritings(isBack ? [back, ...added] : [writing, ...added, written]);
   });
 }

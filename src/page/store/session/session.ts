@@ -176,6 +176,9 @@ export function keepChoice(session: Session, area: string, chosen: object | unde
   session.choices.value = chosen ? { ...others, [area]: chosen } : others;
 }
 
+/** The mode of the next request, as the menu shows it. */
+export const nextMode = ({ mode, writing }: Session): AgentMode => writing.value.mode ?? mode.value;
+
 /** Returns an unsent text to the console, before anything written there meanwhile. */
 export function giveBack(session: Session, writing: Writing): void {
   session.writing.value = joinWritings([writing, session.writing.peek()]);
@@ -183,19 +186,21 @@ export function giveBack(session: Session, writing: Writing): void {
 
 /** Takes a text out of the console that was sent: the page before had ended without noting that. */
 export function takeOut(session: Session, sent: Writing): void {
-  const { text, attachments, ...writing } = session.writing.peek();
+  const { text, attachments, ...others } = session.writing.peek();
   const [written, gone] = [text.trim(), sent.text.trim()];
   // The text may have been stored before it was finished.
   const left = gone.startsWith(written)
     ? ""
     : `\n\n${written}\n\n`.replace(`\n\n${gone}\n\n`, () => "\n\n").trim();
   const isSent = ({ path }: AttachmentReference) => sent.attachments.some((other) => other.path === path);
-  session.writing.value = {
-    ...writing,
+  const writing = {
+    ...others,
     text: left === written ? text : left,
     attachments: attachments.filter((attachment) => !isSent(attachment)),
   };
-  if (session.id.peek() !== null || hasContent(session.writing.peek())) return;
+  const isLeft = hasContent(writing);
+  session.writing.value = isLeft ? writing : NOTHING_WRITTEN;
+  if (session.id.peek() !== null || isLeft) return;
   // The next new session is not for what this one was.
   session.isPlaced = false;
   session.mode.value = "build";

@@ -8,7 +8,7 @@ import { connectHost } from "../../host/bridge.ts";
 import { playRecording } from "../../host/play-recording.ts";
 import { createLayout } from "../kept/layout.ts";
 import { memory } from "../kept/storage.fixture.ts";
-import type { Session } from "../session/session.ts";
+import { nextMode, type Session } from "../session/session.ts";
 import { META, user, write } from "../workbench.fixture.ts";
 import { createWorkbench } from "../workbench.ts";
 import { NOTHING_WRITTEN } from "../writing/writing.ts";
@@ -53,6 +53,15 @@ test("a request that waits in the console is still for the same place, mode and 
     write(second.session, "");
     expect(placeOf((await second.again()).session)).toEqual(["/shop", "build", undefined]);
   }
+});
+
+test("a request for a plan that waits for the end of a run is one also after a restart", async () => {
+  const first = await begin(memory(), [META]);
+  const waiting = { ...NOTHING_WRITTEN, text: "remove the old logs", mode: "plan" } as const;
+  first.sessions.open("s1").followUps.value = [waiting];
+  const second = await first.again([META]);
+  const session = second.sessions.open("s1");
+  expect([session.writing.value.text, nextMode(session)]).toEqual([waiting.text, "plan"]);
 });
 
 test("a request that was being started when the page ended returns with its place", async () => {

@@ -42,8 +42,8 @@ export function requestOf(writing: Writing) {
 }
 
 /** A request as content for the console. */
-export function writingOf({ text, attachments = [] }: WrittenRequest): Writing {
-  return { ...readReferences(text), attachments };
+export function writingOf({ text, attachments = [], mode }: WrittenRequest): Writing {
+  return { ...readReferences(text), attachments, ...(mode && { mode }) };
 }
 
 /** The prompt with the titles of sessions in place of the links. */

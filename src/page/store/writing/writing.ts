@@ -15,7 +15,7 @@ export interface Writing {
   attachments: readonly AttachmentReference[];
   /** Why the page has written this text. Removed when the person takes it back into the console. */
   intent?: AgentIntent;
-  /** The mode in which it was sent, and which it keeps while it waits. */
+  /** The mode in which it was sent. It keeps that while it waits; a request for a plan does also in the console. */
   mode?: AgentMode;
   /** When the page sent it into a running turn, as long as the host has not answered. */
   sentAt?: number;
@@ -25,6 +25,7 @@ export interface Writing {
 export interface WrittenRequest {
   text: string;
   attachments?: readonly AttachmentReference[];
+  mode?: AgentMode;
 }
 
 export const NOTHING_WRITTEN: Writing = { text: "", references: [], attachments: [] };
@@ -32,12 +33,13 @@ export const NOTHING_WRITTEN: Writing = { text: "", references: [], attachments:
 /** Whether there is anything to send. */
 export const hasContent = ({ text, attachments }: Writing) => text.trim() !== "" || attachments.length > 0;
 
-/** Joins several texts, with all their references and files. */
+/** Joins several texts, with all their references and files. If one of them is to be planned, the whole is. */
 export function joinWritings(writings: readonly Writing[]): Writing {
   return {
     text: writings.flatMap(({ text }) => text || []).join("\n\n"),
     references: writings.flatMap(({ references }) => references),
     attachments: writings.flatMap(({ attachments }) => attachments),
+    ...(writings.some(({ mode }) => mode === "plan") && { mode: "plan" }),
   };
 }
 

@@ -1,7 +1,8 @@
+import { useComputed } from "@preact/signals";
 import { CLOUD_FOLDER } from "../../../../shared/places/place.ts";
 import { ModelMenu, PermissionMenu } from "../../../pieces/run-choices.tsx";
 import { firstModel } from "../../../store/account/models.ts";
-import type { Session } from "../../../store/session/session.ts";
+import { nextMode, type Session } from "../../../store/session/session.ts";
 import { useWorkbench, type Workbench } from "../../../store/workbench.ts";
 import { ChoiceMenu } from "../../../ui/surfaces/popup.tsx";
 import { texts } from "../texts.ts";
@@ -21,20 +22,21 @@ export function Choices({ session }: { session: Session }) {
   // What the person hasn't chosen here comes with the history.
   const isUntold = ["unread", "reading"].includes(session.history.value);
   const unstored = session.unstoredModes.value;
+  const mode = useComputed(() => nextMode(session)).value;
   return (
     <>
       {/* The agent in the cloud has no permission modes, and works on a computer of its own. */}
       {!isInCloud && (
         <>
           <ChoiceMenu
-            class={isUntold && !unstored.mode ? "mode untold" : "mode"}
+            class={isUntold && !unstored.mode && mode === session.mode.value ? "mode untold" : "mode"}
             name={texts.mode()}
             choices={MODES.map((mode) => ({
               value: mode,
               label: texts.modes[mode](),
               detail: texts.modeDetails[mode](),
             }))}
-            chosen={session.mode.value}
+            chosen={mode}
             choose={(mode) => conversation.setModes(session, { mode })}
           />
           <PermissionMenu

@@ -4,7 +4,7 @@ import { useId, useLayoutEffect, useRef } from "preact/hooks";
 import { CLOUD_FOLDER, isElsewhere } from "../../../../shared/places/place.ts";
 import { NotKept } from "../../../pieces/not-kept.tsx";
 import type { StartOptions } from "../../../store/conversation/starting.ts";
-import type { Session } from "../../../store/session/session.ts";
+import { nextMode, type Session } from "../../../store/session/session.ts";
 import { consoleToolsOf, useWorkbench } from "../../../store/workbench.ts";
 import { hasContent } from "../../../store/writing/writing.ts";
 import { IconButton } from "../../../ui/icon-button.tsx";
@@ -115,7 +115,7 @@ export function Console({ session, children, git, waits = false }: ConsoleProps)
 function EarlierModes({ session }: { session: Session }) {
   const { settings } = useWorkbench();
   const permissionMode = session.permissionMode.value ?? settings.current.value.permissionMode;
-  const mode = session.mode.value;
+  const mode = useComputed(() => nextMode(session)).value;
   const { runsWith } = session;
   const isRunning = session.status.value === "running" && session.folder.value !== CLOUD_FOLDER;
   if (!isRunning || !runsWith) return null;

@@ -1,6 +1,7 @@
+import { useComputed } from "@preact/signals";
 import { useEffect, useState } from "preact/hooks";
 import { requestName } from "../../../store/conversation/attachments.ts";
-import type { Session } from "../../../store/session/session.ts";
+import { nextMode, type Session } from "../../../store/session/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import type { Writing } from "../../../store/writing/writing.ts";
 import { IconButton } from "../../../ui/icon-button.tsx";
@@ -19,6 +20,7 @@ export function FollowUps({ session }: { session: Session }) {
   const { conversation } = useWorkbench();
   const isRunning = session.status.value === "running";
   const { sent } = session;
+  const mode = useComputed(() => nextMode(session)).value;
   const delivered = [...session.delivering.value, ...(sent.value && session.isRewinding ? [sent.value] : [])];
   if (session.followUps.value.length + delivered.length === 0) return null;
   return (
@@ -30,7 +32,7 @@ export function FollowUps({ session }: { session: Session }) {
         <li key={followUp}>
           <span class="faint">{texts.later()}</span>
           <span class="grow cut">{requestName(followUp)}</span>
-          {followUp.mode && followUp.mode !== session.mode.value && (
+          {followUp.mode && followUp.mode !== mode && (
             <span class="faint">{codeTexts.modes[followUp.mode]()}</span>
           )}
           {!isRunning && (
