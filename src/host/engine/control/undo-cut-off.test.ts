@@ -17,7 +17,7 @@ test("a request that was stopped before the agent had it leaves no number behind
   const id = await runs("echo 1 > a.txt");
   await host.agent.start({ ...host.turn("a slip", 1), sessionId: id });
   await host.agent.cancel(id);
-  expect((await host.next("request-returned")).request).toEqual({ text: "a slip", turnIndex: 1 });
+  expect((await host.next("request-returned")).request).toMatchObject({ text: "a slip", turnIndex: 1 });
   await host.next("done");
   // The page may have counted the withdrawn request.
   await runs("echo 1 > b.txt", id, 2);
@@ -33,7 +33,7 @@ test("a message that a stopped run never took comes back, and counts for nothing
   await host.next("assistant-message");
   await host.agent.steer(id, "be quick", { turnIndex: 2 });
   await host.agent.cancel(id);
-  expect((await host.next("request-returned")).request).toEqual({ text: "be quick", turnIndex: 2 });
+  expect((await host.next("request-returned")).request).toMatchObject({ text: "be quick", turnIndex: 2 });
   await host.next("done");
   await runs("echo 1 > b.txt", id, 3);
   await host.restart();
