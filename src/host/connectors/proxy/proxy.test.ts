@@ -22,6 +22,16 @@ test("a full table forgets what was used least, and never another server's route
   expect(table.registerChild("gone", route("a"))).toBeUndefined();
 });
 
+test("agents that start later share a server's route, so a new server always finds room", () => {
+  const table = new RouteTable();
+  const http = { ...route("a"), transport: "http" } as const;
+  const first = table.register(http);
+  for (let count = 0; count < 600; count++) table.register({ ...http, headers: {} });
+  const changed = table.register({ ...http, headers: { "x-api-key": "new" } });
+  table.register(route("b"));
+  expect([table.use(first), table.use(changed)?.headers]).toEqual([http, { "x-api-key": "new" }]);
+});
+
 test("the address in a stream becomes ours, however the stream is cut; one elsewhere leads nowhere", () => {
   const rewritten = (stream: string, size: number) => {
     const seen: string[] = [];

@@ -1,4 +1,5 @@
 import { randomBytes } from "node:crypto";
+import { isDeepStrictEqual } from "node:util";
 import { t } from "../../../shared/language/ui-language.ts";
 
 const MAX_ROUTES = 512;
@@ -34,8 +35,16 @@ export class RouteTable {
     return route;
   }
 
-  /** Adds a route. A full table first drops the same server's oldest one. */
+  /**
+   * Adds a route, or answers the equal one that an earlier agent got. Only agents of an event stream don't share one,
+   * since each names an address of its own below it. A full table first drops the same server's oldest route.
+   */
   register(route: McpProxyRoute): string {
+    const known = route.transport === "http" && this.#find((other) => isDeepStrictEqual(other, route));
+    if (known) {
+      this.use(known);
+      return known;
+    }
     while (this.#routes.size >= MAX_ROUTES) {
       const oldest = this.#find(({ name, parent }) => parent === undefined && name === route.name);
       if (oldest === undefined) {
