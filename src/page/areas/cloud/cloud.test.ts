@@ -8,6 +8,7 @@ import type { Recording } from "../../host/recording.ts";
 import { placeArea } from "../../store/area.ts";
 import { createLayout } from "../../store/kept/layout.ts";
 import { createWorkbench } from "../../store/workbench.ts";
+import { computerOf } from "./computer.ts";
 import { prepareCloud } from "./prepare.ts";
 import { cloudAccount, cloudChoice } from "./state.ts";
 
@@ -81,6 +82,16 @@ test("who stops the preparation and sends again gets the same computer, with all
   expect([session.writing.value.text, session.problem.value]).toEqual(["Begin", null]);
   await send();
   expect(asked()).toEqual(["create", "clone", "clone", "start"]);
+});
+
+test("a new pull request can be opened before the service lists it", async () => {
+  const { host, session } = begin({
+    "app/sandbox/createPullRequest": { ok: true, url: "https://github.test/a/b/pull/7" },
+    "app/sandbox/repositories": { ok: false, repositoryManifestVersion: 1, error: "Later." },
+  });
+  const computer = computerOf(host, session);
+  await computer.createPullRequest(2);
+  expect(computer.created.value.get(2)).toBe("https://github.test/a/b/pull/7");
 });
 
 test("environments can be used while GitHub can't be reached", async () => {

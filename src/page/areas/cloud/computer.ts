@@ -19,6 +19,8 @@ export interface Computer {
   /** Repositories that are being cloned, and those that are being pushed. */
   readonly cloning: Signal<readonly number[]>;
   readonly pushing: Signal<readonly number[]>;
+  /** The addresses of the pull requests created here, by repository: the service may list them only later. */
+  readonly created: Signal<ReadonlyMap<number, string>>;
   read(): Promise<void>;
   /** Reads only until when the computer stays. */
   readClocks(): Promise<void>;
@@ -47,6 +49,7 @@ function createComputer(host: Host, session: Session): Computer {
   const setup = signal("");
   const cloning = signal<readonly number[]>([]);
   const pushing = signal<readonly number[]>([]);
+  const created = signal<ReadonlyMap<number, string>>(new Map());
   const place = () => ({ sessionId: session.id.peek() ?? "" });
 
   const takeLifecycle = (answer: CloudLifecycleAnswer) => {
@@ -78,6 +81,7 @@ function createComputer(host: Host, session: Session): Computer {
     setup,
     cloning,
     pushing,
+    created,
     async read() {
       await readClocks();
       await readManifest();
@@ -94,7 +98,9 @@ function createComputer(host: Host, session: Session): Computer {
       changed(await host.request("app/sandbox/repository/dismiss", { ...place(), repositoryId })),
     createPullRequest: (repositoryId) =>
       during(pushing, repositoryId, async () => {
-        granted(await host.request("app/sandbox/createPullRequest", { ...place(), repositoryId }));
+        const asked = { ...place(), repositoryId };
+        const { url } = granted(await host.request("app/sandbox/createPullRequest", asked));
+        created.value = new Map([...created.peek(), [repositoryId, url]]);
         // It is there, even if the list can't be read now: a failure would make the person create it again.
         await readManifest().catch(() => undefined);
       }),

@@ -97,7 +97,8 @@ function Repository({ computer, repository, run }: RepositoryProps) {
   const name = `${owner}/${title}`;
   const isCloning = status === "cloning" || computer.cloning.value.includes(repositoryId);
   const isPushing = computer.pushing.value.includes(repositoryId);
-  const url = pullRequest?.url;
+  const url = pullRequest?.url ?? computer.created.value.get(repositoryId);
+  const hasPullRequest = pullRequest !== null || url !== undefined;
   const push = () => run(() => computer.createPullRequest(repositoryId));
   return (
     <li class="held">
@@ -124,11 +125,11 @@ function Repository({ computer, repository, run }: RepositoryProps) {
         {status === "ready" && !isCloning && (
           <button
             type="button"
-            class={pullRequest ? "button" : "button quiet"}
+            class={hasPullRequest ? "button" : "button quiet"}
             disabled={isPushing}
             onClick={push}
           >
-            {pullRequest ? texts.pushAgain() : texts.createPullRequest()}
+            {hasPullRequest ? texts.pushAgain() : texts.createPullRequest()}
           </button>
         )}
         {status === "failed" && failure?.retryable !== false && (
