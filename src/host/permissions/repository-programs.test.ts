@@ -1,7 +1,7 @@
 import { execFileSync, spawnSync } from "node:child_process";
-import { appendFileSync, mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { appendFileSync, mkdirSync, readFileSync, symlinkSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
-import { beforeEach, expect, test } from "vitest";
+import { beforeEach, expect, test, vi } from "vitest";
 import { temporaryFolder } from "../files/temporary-folder.fixture.ts";
 import { initRepository } from "../git/git.fixture.ts";
 import { programStarters } from "./repository-programs.ts";
@@ -332,4 +332,16 @@ test("what only looks like git's own folder is no project, whatever it names", a
 
 test("without a repository git runs nothing", async () => {
   expect(await mayStartPrograms("git status", temporaryFolder())).toBe(false);
+});
+
+test("the files of a project are listed once, until git's index changes", async () => {
+  inside("lib");
+  const trace = join(folder, "../trace");
+  vi.stubEnv("GIT_TRACE", trace);
+  const asked = () => mayStartPrograms("git status", folder);
+  expect([await asked(), await asked()]).toEqual([false, false]);
+  expect(readFileSync(trace, "utf8").match(/built-in: git ls-files/g)).toHaveLength(1);
+  inside("more");
+  execFileSync("git", ["config", "core.fsmonitor", "./run"], { cwd: join(folder, "more") });
+  expect(await asked()).toBe(true);
 });

@@ -1,4 +1,4 @@
-import { existsSync, readdirSync } from "node:fs";
+import { existsSync, readdirSync, statSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { projectText } from "../files/bounded-read.ts";
 import { canonicalPath } from "../files/path-containment.ts";
@@ -9,6 +9,7 @@ import {
   systemName,
   wholeAnswer,
 } from "../git/command/whole-answer.ts";
+import { fileStamp } from "../subagents/storage.ts";
 import { SUBCOMMAND_BINARIES } from "./patterns/programs.ts";
 import { resolveRepoRoot } from "./repository-root.ts";
 
@@ -219,12 +220,8 @@ async function namesPrograms(
   const hooksFound = arePersons ? [] : filesIn(places.hooks);
   if (oneHook ? hooksFound.some((name) => THAT_HOOK.test(name)) : hooksFound.length > 0) return true;
 
-  // Before anything was added, git has no index.
-  const hasFiles = existsSync(join(places.gitDir, "index"));
-  const files = hasFiles ? await git(root, "ls-files", "--stage", "-z") : [];
-  const inside = files
-    .filter((entry) => entry.startsWith("160000 "))
-    .map((entry) => join(root, systemName(entry.slice(entry.indexOf("\t") + 1))))
+  const inside = (await listedInside(root, places.gitDir))
+    .map((name) => join(root, name))
     .filter((path) => existsSync(join(path, ".git")))
     .map(canonicalPath)
     .filter((path) => !seen.has(path) && seen.add(path));
@@ -238,6 +235,28 @@ async function namesPrograms(
     ),
   );
   return named.includes(true);
+}
+
+/**
+ * What git's index lists as repositories inside this one, by the index's file. Agents ask git again and again, and a
+ * large project's index takes long to read.
+ */
+const listed = new Map<string, { stamp: string; names: string[] }>();
+
+async function listedInside(root: string, gitDir: string): Promise<string[]> {
+  const index = join(gitDir, "index");
+  const stats = statSync(index, { bigint: true, throwIfNoEntry: false });
+  // Before anything was added, git has no index.
+  if (!stats) return [];
+  const stamp = fileStamp(stats);
+  const known = listed.get(index);
+  if (known?.stamp === stamp) return known.names;
+  const files = await git(root, "ls-files", "--stage", "-z");
+  const names = files
+    .filter((entry) => entry.startsWith("160000 "))
+    .map((entry) => systemName(entry.slice(entry.indexOf("\t") + 1)));
+  listed.set(index, { stamp, names });
+  return names;
 }
 
 /** Whether a folder holds no other repositories. A fetch also asks the servers of submodules that aren't checked out. */
