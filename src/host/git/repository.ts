@@ -13,20 +13,25 @@ import { quietGit, runGit } from "./command/run-git.ts";
 import { gitSettings, systemName, wholeAnswer } from "./command/whole-answer.ts";
 import { readGitHubRemoteUrl } from "./remote-url.ts";
 
-/** The data that pages show about a folder's repository, or null when it is in none. */
-export async function repoInfo(dir: string): Promise<RepoInfo | null> {
+/**
+ * The data that pages show about a folder's repository, or null when it is in none. With `isBrief` nobody wants to know
+ * whether there are changes: git would compare every file.
+ */
+export async function repoInfo(dir: string, isBrief = false): Promise<RepoInfo | null> {
   const folders = await repositoryFolders(dir);
   if (!folders) return null;
   const { filtersOff, origin } = await configurationOf(folders);
   const changes = ["status", "--porcelain", "--ignore-submodules=dirty"];
-  const status = await runGit(changes, dir, { environment: environmentWith(filtersOff) });
+  const status = isBrief
+    ? undefined
+    : await runGit(changes, dir, { environment: environmentWith(filtersOff) });
   const checkedOut = await checkedOutBranch(dir, folders);
   const remote = origin ? readGitHubRemoteUrl(origin) : null;
   return {
     repoRoot: folders.root,
     currentBranch: checkedOut || (await detachedHead(dir)),
     isDetached: checkedOut === "",
-    isDirty: status.stdout.trim() !== "",
+    isDirty: (status?.stdout ?? "").trim() !== "",
     isWorktree: canonicalPath(folders.gitDir) !== canonicalPath(folders.commonGitDir),
     ...(remote ? { remote } : {}),
   };

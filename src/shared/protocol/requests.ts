@@ -222,8 +222,11 @@ interface HostMethods
   "workspace/recents": Method<undefined, { dirs: string[] }>;
   "workspace/pickFolder": Method<undefined, { path?: string }>;
   "workspace/searchFiles": Method<{ query: string; cwd: string; limit: number }, { files: FoundFile[] }>;
-  /** `refusal`: why git does not open an existing repository. */
-  "git/info": Method<{ cwd: string }, { repo?: RepoInfo; refusal?: string }>;
+  /**
+   * `refusal`: why git does not open an existing repository. With `isBrief`, git doesn't compare all files to tell
+   * whether there are changes.
+   */
+  "git/info": Method<{ cwd: string; isBrief?: boolean }, { repo?: RepoInfo; refusal?: string }>;
   "git/branches": Method<{ cwd: string }, { branches: string[] }>;
   "git/suggest": Method<{ cwd: string }, { branch: string }>;
   "git/validateBranch": Method<{ cwd: string; name: string }, { ok: true } | { ok: false; reason: string }>;

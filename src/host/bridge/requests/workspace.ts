@@ -19,7 +19,7 @@ export function workspaceRequests(services: Pick<BridgeServices, "analytics">) {
   const folder = (params: JsonRecord) => requiredFolder(params.cwd, "cwd");
   return {
     "git/info": async (params: JsonRecord) => {
-      const repo = await repoInfo(folder(params));
+      const repo = await repoInfo(folder(params), params.isBrief === true);
       if (repo) return { repo };
       const refusal = await repositoryRefusal(folder(params));
       return refusal === undefined ? {} : { refusal };

@@ -62,7 +62,7 @@ function Header({ session, jump }: { session: Session; jump: Signal<number | nul
     hosts.reach(value);
     // Read again after each run, since the agent may have changed the branch, and at once for a new working copy.
     if (value !== "" && (session.status.value !== "running" || !projects.repositories.peek().has(value)))
-      void projects.look(value);
+      void projects.look(value, true);
   });
 
   const marks = session.marks.value.map(

@@ -33,6 +33,18 @@ test("whoever comes back sees a branch that was changed elsewhere, and git runs 
   expect(projects.repositories.value.get("/two")?.currentBranch).toBe("next");
 });
 
+test("for the branch alone, git doesn't compare all files again", async () => {
+  const { projects, requests } = openWorkbench({
+    "git/info": ({ isBrief }) => ({
+      repo: { currentBranch: isBrief ? "next" : "main", isDirty: !isBrief } as RepoInfo,
+    }),
+  });
+  await projects.look("/shop", true);
+  await projects.look("/shop", true);
+  expect(requests("git/info")).toMatchObject([{ isBrief: false }, { isBrief: true }]);
+  expect(projects.repositories.value.get("/shop")).toEqual({ currentBranch: "next", isDirty: true });
+});
+
 test("a new session begins where the last one did, also when it is sent before the folders are known", async () => {
   const { projects, sessions, conversation, requests } = openWorkbench({
     "workspace/recents": { dirs: ["/shop", "/blog"] },

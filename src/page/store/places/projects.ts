@@ -16,8 +16,8 @@ export interface Projects {
   findCopies(folders: readonly string[]): Promise<void>;
   readonly repositories: ReadonlySignal<ReadonlyMap<string, RepoInfo>>;
   read(): Promise<void>;
-  /** Reads a folder's branch, and whether it contains changes. */
-  look(folder: string): Promise<void>;
+  /** Reads a folder's branch, and whether it contains changes; with `isBrief` only if that isn't known yet. */
+  look(folder: string, isBrief?: boolean): Promise<void>;
   /** Sets the folder of a new session; "" for none. One that has begun meanwhile stays where it works. */
   choose(session: Session, folder: string): void;
   /** Opens the system's folder dialog; null when it was cancelled. */
@@ -76,10 +76,12 @@ export function createProjects(host: Host): Projects {
     recent.value = [folder, ...recent.peek().filter((other) => other !== folder)];
   };
 
-  const look = async (folder: string) => {
-    const { repo } = await host.request("git/info", { cwd: folder }).catch(() => ({ repo: undefined }));
+  const look = async (folder: string, isBrief = false) => {
+    const params = { cwd: folder, isBrief: isBrief && repositories.peek().has(folder) };
+    const { repo } = await host.request("git/info", params).catch(() => ({ repo: undefined }));
     const known = new Map(repositories.peek());
-    if (repo) known.set(folder, repo);
+    const isDirty = known.get(folder)?.isDirty === true;
+    if (repo) known.set(folder, params.isBrief ? { ...repo, isDirty } : repo);
     else known.delete(folder);
     repositories.value = known;
   };

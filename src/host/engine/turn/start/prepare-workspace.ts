@@ -7,7 +7,7 @@ import { repoInfo } from "../../../git/repository.ts";
 
 /** Answers the folder that a new session works in. Outside a repository there is nothing to prepare. */
 export async function prepareWorkspace(folder: string, git: GitPrep, stop?: AbortSignal): Promise<string> {
-  const repository = await repoInfo(folder);
+  const repository = await repoInfo(folder, true);
   if (!repository) return folder;
   const branch = git.branch?.trim() ?? "";
   if (git.worktree) {
