@@ -62,6 +62,15 @@ test("a session that begins while this program starts anew gets its title as soo
   expect([...registry.readRegistry().values()].map(({ title }) => title)).toEqual(["Open the shop"]);
 });
 
+test("a session gets the name of its first request anew when that is edited", () => {
+  const { registry, records } = known();
+  const titles = ["one", "two", "another"].map((prompt, nth) => {
+    const turn = { draftId: "d", turnId: `${nth}`, cwd: "", prompt, turnIndex: nth % 2 };
+    return registry.getEntry(records.write(id, "s", turn))?.title;
+  });
+  expect(titles).toEqual(["one", "one", "another"]);
+});
+
 test("hundreds of sessions that go on under other ids are written down in one go, with what is known of them", () => {
   const { registry, records, moveRegistryEntries } = known();
   const numbers = Array.from({ length: 300 }, (_, index) => index);

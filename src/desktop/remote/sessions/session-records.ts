@@ -7,6 +7,7 @@ import {
   withFormerIds,
 } from "../../../host/sessions/registry-entry.ts";
 import type { moveRegistryEntries, saveRegistry } from "../../../host/sessions/registry-store.ts";
+import { NAMED_KEY } from "../../../host/sessions/transcripts/transcript-file.ts";
 import { writeFailure } from "../../../host/state/state-directory.ts";
 import { t } from "../../../shared/language/ui-language.ts";
 import { sessionTitle } from "../../../shared/prompts/prompt-text.ts";
@@ -108,8 +109,10 @@ export class RemoteSessionRecords {
     if (link && (link.root !== root || (link.serverId !== undefined && link.serverId !== serverId))) {
       throw otherServer();
     }
+    // Whoever edits the first request may ask for something else: the name of the old one no longer fits.
+    const isAnew = known !== undefined && options?.turnIndex === 0;
     // Of a session that begins while this program starts anew, the host first tells no title.
-    const hasTitle = known && known.title !== sessionTitle("");
+    const hasTitle = known && known.title !== sessionTitle("") && !isAnew;
     const model = options?.model ?? summary?.model?.slice(0, LONGEST_MODEL) ?? known?.model;
     const entry: SessionRegistryEntry = {
       ...known,
@@ -121,6 +124,7 @@ export class RemoteSessionRecords {
       harness: "vorq-remote",
       remote: { workspaceId, sessionId: innerId, target, root, ...(serverId !== undefined && { serverId }) },
       ...(model !== undefined && { model }),
+      ...(isAnew && { raw: { ...known.raw, [NAMED_KEY]: false } }),
       ...(!known && options?.goal && { goal: options.goal }),
     };
     if (known) return entry;
