@@ -290,9 +290,13 @@ test("what the person has staged is staged again after an undo when the agent ha
   expect(git("show", ":partly.txt")).toBe("mine\n");
 });
 
-test.each(["echo 1 > a.txt", "echo 1 > a.txt; git add ."])(
+test.each([
+  ["echo 1 > a.txt"],
+  ["echo 1 > a.txt; git add ."],
+  ["echo 2 > a.txt", "echo 3 > a.txt; git add ."],
+])(
   "what the person had staged and has committed since is not staged again by an undo (%s)",
-  async (command) => {
+  async (command, later?: string) => {
     const commit = ["-c", "user.name=a", "-c", "user.email=a@example.com", "commit", "-qam", "all"];
     host.write("a.txt", "mine\n");
     git("add", ".");
@@ -300,6 +304,7 @@ test.each(["echo 1 > a.txt", "echo 1 > a.txt; git add ."])(
     // Also waits until the snapshot of the turn's end is recorded.
     await host.agent.planTurnRestore(id, 0);
     git(...commit);
+    if (later) await runs(later, id, 1);
     await host.agent.restoreTurn(id, 0);
     expect(String(git("status", "--porcelain"))).toBe(" M a.txt\n");
   },

@@ -61,12 +61,10 @@ export async function unstageUndone(
   const staged = new Map(
     stagedFiles((await runGit(STAGED, repoRoot)).stdout).map((file) => [file.path, file] as const),
   );
-  const isMissing = paths.some((path) => former.has(path) && !staged.has(path));
-  // The agent may have used `git stash` or `git reset`. Everything else the person has committed or unstaged.
-  const unstaged = new Set(isMissing ? await unstagedDuring(work, repoRoot) : []);
-  const changed = paths.filter(
-    (path) => staged.get(path)?.noted !== former.get(path) && (staged.has(path) || unstaged.has(path)),
-  );
+  const differs = (path: string) => staged.get(path)?.noted !== former.get(path);
+  if (paths.some((path) => former.has(path) && differs(path)))
+    for (const path of await takenByPerson(work, staged, repoRoot)) former.delete(path);
+  const changed = paths.filter(differs);
   if (changed.length === 0) return;
   const input = changed.map((path) => `${NOTED.exec(former.get(path) ?? "")?.[1] ?? "-"}\n`).join("");
   const sizes = await runGit(["cat-file", "--batch-check=%(objectsize)"], repoRoot, { input });
@@ -82,15 +80,26 @@ export async function unstageUndone(
   if (!update.ok) log("checkpoint", "o índice ficou como estava:", update.stderr.trim());
 }
 
-/** The files that were staged when a piece of the work began, and no longer at its end. */
-async function unstagedDuring(work: readonly Snapshots[], root: string): Promise<string[]> {
-  const unstaged: string[] = [];
+/**
+ * What the person has committed or unstaged since the work began: it was still staged when a piece of the work ended, and
+ * no longer when the next one began, or `now`. During the work, the agent may have used `git stash` or `git reset`.
+ */
+async function takenByPerson(
+  work: readonly Snapshots[],
+  now: ReadonlyMap<string, unknown>,
+  root: string,
+): Promise<string[]> {
+  const stagedIn = async (snapshot?: string) => {
+    const { staged } = snapshot ? await notedFiles(root, snapshot) : {};
+    return staged && new Set(staged.map(stagedPath));
+  };
+  const taken: string[] = [];
+  let left = new Set<string>();
   for (const { commit, endCommit } of work) {
-    if (!commit || !endCommit) continue;
-    const { staged: before = [] } = await notedFiles(root, commit);
-    const { staged: after } = await notedFiles(root, endCommit);
-    const left = new Set(after?.map(stagedPath));
-    if (after) unstaged.push(...before.map(stagedPath).filter((path) => !left.has(path)));
+    const begun = await stagedIn(commit);
+    if (!begun) continue;
+    taken.push(...[...left].filter((path) => !begun.has(path)));
+    left = (await stagedIn(endCommit)) ?? begun;
   }
-  return unstaged;
+  return [...taken, ...[...left].filter((path) => !now.has(path))];
 }
