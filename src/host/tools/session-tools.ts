@@ -26,6 +26,7 @@ export interface SessionTools {
   /** The names of all tools, including those that this turn does not offer. */
   readonly names: ReadonlySet<string>;
   offered(context: ToolContext): HostToolDefinition[];
+  /** Answers a text, a `HostToolResult`, or anything else, which the agent gets as JSON. */
   execute(name: string, args: JsonRecord, context: ToolContext, signal: AbortSignal): Promise<unknown>;
   /** Instructions for using them, given to every new agent. */
   readonly guidance?: string;
