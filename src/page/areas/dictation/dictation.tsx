@@ -99,8 +99,7 @@ export function Dictation({ writer, append }: DictationProps) {
         class="button only-icon"
         aria-label={texts.dictate()}
         title={texts.dictate()}
-        // The second click of a double-click was meant for "Begin", which was in this place.
-        onClick={(event) => event.detail < 2 && void begin()}
+        onClick={() => void begin()}
       >
         <Icon name="microphone" />
       </button>
@@ -150,13 +149,7 @@ function FirstButton({ name, act }: { name: string; act: () => unknown }) {
     if (!document.activeElement?.matches("textarea")) button.current?.focus();
   }, []);
   return (
-    <button
-      type="button"
-      ref={button}
-      class="button main"
-      // The second click of a double-click was meant for the microphone, which was in this place.
-      onClick={(event) => event.detail < 2 && act()}
-    >
+    <button type="button" ref={button} class="button main" onClick={() => act()}>
       {name}
     </button>
   );
