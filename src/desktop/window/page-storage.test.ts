@@ -1,5 +1,6 @@
 import { mkdirSync, readdirSync, readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { expect, test, vi } from "vitest";
 import { writePrivateFile } from "../../host/files/private-file.ts";
 import { temporaryStore } from "../../host/files/temporary-folder.fixture.ts";
@@ -44,6 +45,17 @@ test("what every window that has ended had kept is there for the next one, and s
   storage.keep("same", null);
   const { same: _, ...left } = all;
   expect(await next(storage)).toEqual({ ...left, a: "third" });
+});
+
+test("a workbench that was open for a moment beside another doesn't count as the last one", async () => {
+  temporaryStore();
+  const [first, second] = [await PageStorage.open(), await PageStorage.open()];
+  first.keep("panes", "two");
+  await setTimeout(20);
+  second.keep("panes", "one");
+  second.release();
+  await setTimeout(20);
+  expect((await next(first)).panes).toBe("two");
 });
 
 test("a text that is written for hours doesn't fill the disk", async () => {

@@ -50,8 +50,8 @@ export class PageStorage {
 
   /** Leaves the file to the next workbench. The end of the process does so too. */
   release(): void {
-    // The disk may have room again since.
-    if (this.#isBehind) this.#rewrite();
+    // The next one begins as the last closed one was. The disk may also have room again since.
+    this.#rewrite();
     for (const { letGo } of this.#left) letGo();
     this.#letGo();
   }
