@@ -17,7 +17,7 @@ import { createSettings, hasModel } from "./store/account/settings.ts";
 import { carryOver, hostStorage } from "./store/kept/host-storage.ts";
 import { createLayout } from "./store/kept/layout.ts";
 import { createWorkbench, type Workbench, WorkbenchContext } from "./store/workbench.ts";
-import { keepListMarks } from "./text/copied-lists.ts";
+import { copyInLight, keepListMarks } from "./text/copied-lists.ts";
 import { drawOnlyDrawable, pasteOnlyDrawable } from "./text/drawable.ts";
 import { showKeyBesideOne } from "./ui/keyboard/chords.ts";
 
@@ -54,6 +54,7 @@ function showWorkbench(host: Host): void {
   saveInTime(workbench);
   refuseFileDrops();
   document.addEventListener("copy", keepListMarks);
+  document.addEventListener("copy", copyInLight);
   pasteOnlyDrawable();
   beginWithSignIn(workbench);
 }

@@ -26,6 +26,14 @@ export function keepListMarks(event: ClipboardEvent): void {
   event.preventDefault();
 }
 
+/** The browser copies colours too, and those of the dark theme can't be read on paper. */
+export function copyInLight(): void {
+  const { dataset } = document.body;
+  dataset.theme = "light";
+  // Before the window is drawn again.
+  requestAnimationFrame(() => delete dataset.theme);
+}
+
 function markOf(item: HTMLLIElement | undefined): string {
   const list = item?.parentElement;
   if (!item || !(list instanceof HTMLOListElement)) return "- ";
