@@ -574,7 +574,7 @@ describe.skipIf(!browser)("the shell over a browser", () => {
       await drive();
     });
 
-    it("say that a file is not downloaded, and let in who knows the password", async () => {
+    it("say that a file is not downloaded and a page not printed, and let in who knows the password", async () => {
       const { overlays } = (window as unknown as { frame: Pick<Frame, "overlays"> }).frame;
       const ask = vi.spyOn(overlays, "ask").mockResolvedValue("");
       const titles = () => ask.mock.calls.map(([{ title }]) => title);
@@ -591,6 +591,9 @@ describe.skipIf(!browser)("the shell over a browser", () => {
         expect(titles()).toEqual(["The file wasn't downloaded"]);
         ask.mockClear();
       }
+      await session?.send("Runtime.evaluate", { expression: "print()" });
+      await soon(() => expect(titles()).toEqual(["The page wasn't printed"]));
+      ask.mockClear();
 
       tab.page.guard({ newWindow() {}, allow: () => false });
       const leave = `Object.assign(document.createElement("a"), { href: "http://old.example/" }).click()`;

@@ -4,7 +4,7 @@ import { joinPieces, type PageMessage } from "./bridge-scripts.ts";
 import { addScript, WORLD } from "./channels.ts";
 import { limitContextMenu } from "./context-menu.ts";
 import { guardKeys, returnKeys, stopWheelZoom } from "./keys.ts";
-import { answerHere, hostOf, refuseOtherSchemes } from "./navigation-guard.ts";
+import { answerHere, hostOf, refuseOtherSchemes, refusePrinting } from "./navigation-guard.ts";
 import { limitReports } from "./page-reports.ts";
 
 interface World {
@@ -72,6 +72,7 @@ export class FrameScripts {
     session.tell("Runtime.addBinding", { name: "toHost", executionContextName: WORLD });
     addScript(session, scriptText(limitReports));
     if (isTab) addScript(session, scriptText(answerHere));
+    if (isTab) addScript(session, scriptText(refusePrinting));
     if (isTab) addScript(session, scriptText(returnKeys, "toHost"), WORLD);
     addScript(session, scriptText(guardKeys, "toHost", isTab), WORLD);
     addScript(session, scriptText(refuseOtherSchemes, "toHost"), WORLD);

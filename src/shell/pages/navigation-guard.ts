@@ -4,6 +4,7 @@ import type { PageDocument, PageEvent, PageWindow } from "../frame/surrounding.t
 
 declare const window: PageWindow;
 declare const document: PageDocument;
+declare const dispatchEvent: (event: Event) => boolean;
 declare const HTMLElement: { prototype: { click(): void } };
 declare const HTMLFormElement: { prototype: { submit(): void } };
 
@@ -59,6 +60,18 @@ export function refuseOtherSchemes(reporter: string): void {
     if (isFile) surrounding[reporter]?.('[["download"]]');
     if ((!known || isFile || tooLong) && event.cancelable) event.preventDefault();
   });
+  let toldAt = Number.NEGATIVE_INFINITY;
+  window.addEventListener("print-refused", ({ timeStamp }) => {
+    // A page can ask without end.
+    if (timeStamp - toldAt < 1000) return;
+    toldAt = timeStamp;
+    surrounding[reporter]?.('[["print"]]');
+  });
+}
+
+/** Runs in a tab's pages, among their own scripts. The engine prints nothing there, and doesn't say so. */
+export function refusePrinting(): void {
+  Object.assign(window, { print: () => void dispatchEvent(new Event("print-refused")) });
 }
 
 /**

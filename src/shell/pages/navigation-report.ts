@@ -7,9 +7,9 @@ export interface PageQuestion {
   /**
    * "beforeunload" asks whether unsaved text in the page may be lost; "login" asks for a name and a password, one on
    * each line of the answer; "resend" asks whether a form may be sent again; "download" only tells that files can't be
-   * downloaded, and "refused" that the site whose name is the text can't be opened.
+   * downloaded, "print" that pages can't be printed, and "refused" that the site whose name is the text can't be opened.
    */
-  kind: Protocol.Page.DialogType | "download" | "login" | "refused" | "resend";
+  kind: Protocol.Page.DialogType | "download" | "login" | "print" | "refused" | "resend";
   site: string;
   text: string;
   field: string;
@@ -127,13 +127,13 @@ export class NavigationReport {
       },
       // Only for the main frame: a frame of another site would ask under this site's name.
       login: (origin, frameId) => (frameId === this.#mainFrame ? site?.login(origin) : undefined),
-      refusedFile: () => this.refuseFile(),
+      refusedFile: () => this.refuse("download"),
     });
   }
 
-  /** Tells the person that the file isn't downloaded, since the engine refuses it silently. */
-  refuseFile(): void {
-    void this.#options.site?.question({ kind: "download", site: this.#site(), text: "", field: "" });
+  /** Tells the person that the file isn't downloaded or the page isn't printed: the engine refuses both silently. */
+  refuse(kind: "download" | "print"): void {
+    void this.#options.site?.question({ kind, site: this.#site(), text: "", field: "" });
   }
 
   follow(session: Session, mainFrame: string): void {

@@ -335,7 +335,7 @@ export class ShellPage implements Page {
     } else if (kind === "stray") this.#options.onStray?.(value as StrayPress);
     else if (kind === "taken") this.#options.onTaken?.();
     else if (kind === "title") this.#report.tellInOrder("title", value as string);
-    else if (kind === "download") this.#report.refuseFile();
+    else if (kind === "download" || kind === "print") this.#report.refuse(kind);
     else this.#channels?.receive(message, context);
   }
 

@@ -367,7 +367,7 @@ export class Tab implements TabView {
     // An agent may leave a page with unsaved text without being asked.
     const isAgents = this.#driver !== undefined && !this.page.focused;
     if (isLeft && (isAgents || !(isInSight || isLed))) return "";
-    if ((kind === "download" || kind === "refused" || isResent) && isAgents) return null;
+    if (["download", "print", "refused", "resend"].includes(kind) && isAgents) return null;
     // The application tells itself what became of an address that it was given.
     if (kind === "refused" && this.#isLed) return null;
     const { typist } = this.#window;

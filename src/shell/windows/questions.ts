@@ -78,6 +78,16 @@ export function questionOfPage(
       ...note,
     };
   }
+  if (kind === "print") {
+    return {
+      title: say("A página não foi impressa", "The page wasn't printed"),
+      text: say(
+        "Aqui só se veem páginas. Para imprimir, abra esta página no seu navegador.",
+        "Pages can only be looked at here. To print this page, open it in your browser.",
+      ),
+      ...note,
+    };
+  }
   if (kind === "refused") {
     return {
       title: say(`${text} não abre aqui`, `${text} doesn't open here`),
