@@ -95,6 +95,9 @@ test("a document of each kind is drawn, and follows its file", async () => {
   const widthOf = async (name: string) => (await letter.locator(name).boundingBox())?.width ?? 0;
   // The page's real width is larger than the panel.
   expect(await widthOf("img")).toBeLessThan(await widthOf("section"));
+  // A wide table can be scrolled.
+  const overflow = "getComputedStyle(document.querySelector('section')).overflowX";
+  expect(await letter.locator("section").evaluate(overflow)).toBe("auto");
   const slides = await open("ideia.pptx", packParts(slideParts(["Um", "Dois"])));
   await slides.getByRole("button", { name: "Próxima" }).click();
   await slides.getByRole("img", { name: "Slide 2" }).waitFor();
