@@ -134,6 +134,13 @@ test("a document of each kind is drawn, and follows its file", async () => {
     }
     await table.getByRole("cell", { name: last }).waitFor();
   }
+  const copied = await table.getByRole("main").evaluate(`(() => {
+    getSelection().selectAllChildren(document.body);
+    const clipboardData = new DataTransfer();
+    document.body.dispatchEvent(new ClipboardEvent("copy", { clipboardData, bubbles: true }));
+    return clipboardData.getData("text/plain");
+  })()`);
+  expect(copied).toBe(`${"x\n".repeat(400)}depois`);
 });
 
 test("what draws a document reaches no network and can't hold up the window", async () => {

@@ -114,12 +114,27 @@ export function showTable(
     place();
   };
   room.onscroll = draw;
+  // Only rows near the visible ones are in the document.
+  document.oncopy = (event) => {
+    const selection = getSelection();
+    const isWhole = selection?.containsNode(above) && selection.containsNode(below);
+    if (isWhole) copyWhole(event, from > 1 ? [head, ...rows] : rows);
+  };
   new ResizeObserver(() => {
     draw();
     place();
   }).observe(room);
   draw();
   return width <= MAX_COLUMNS;
+}
+
+function copyWhole(event: ClipboardEvent, rows: readonly (readonly string[])[]): void {
+  const table = element("table");
+  for (const row of rows) table.append(element("tr", {}, ...row.map((text) => element("td", {}, text))));
+  const lines = rows.map((row) => row.map((text) => text.replace(/\s+/g, " ")).join("\t"));
+  event.clipboardData?.setData("text/html", table.outerHTML);
+  event.clipboardData?.setData("text/plain", lines.join("\n"));
+  event.preventDefault();
 }
 
 function cell(text: string): HTMLTableCellElement {
