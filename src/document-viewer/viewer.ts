@@ -37,6 +37,12 @@ addEventListener("keydown", ({ key, code, ctrlKey, metaKey, shiftKey, altKey }) 
     tell({ type: "key", press: { key, code, ctrlKey, metaKey, shiftKey, altKey } });
   }
 });
+// The browser copies colours too, and those of the dark theme can't be read on paper.
+addEventListener("copy", () => {
+  const { dataset } = document.body;
+  dataset.theme = "light";
+  requestAnimationFrame(() => delete dataset.theme);
+});
 addEventListener("focus", () => tell({ type: "focus" }));
 tell({ type: "ready" });
 
