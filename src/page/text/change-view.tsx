@@ -66,7 +66,8 @@ export function ChangedLines({ lines, runsOf, remarks, isAlone }: ChangedLinesPr
           ...below(undefined),
           ...shown.flatMap((line, index) => {
             const { kind, number, text } = line;
-            const runs = runsOf(line) ?? [{ text, tone: "" as const }];
+            // An empty line would be missing in copied code.
+            const runs = (text && runsOf(line)) || [{ text: text || "\n", tone: "" as const }];
             const stop = remarks && kind !== "gap" && stopOf(index, remarks.nameOf(line));
             return [
               <div key={index} class={kind} data-number={number || undefined} {...stop}>

@@ -209,6 +209,24 @@ test("the card for an edit shows what it would change", async () => {
   expect((await card.innerText()).length).toBeLessThan(200_000);
 });
 
+test("code that is copied from a change stands there line by line, without the signs", async () => {
+  const page = await openPage(browser, folder, "code/running");
+  await page.getByRole("button", { name: "Permitir uma vez" }).waitFor();
+  await page.evaluate(`{
+    const push = (event) => vorq.play.push({ kind: "agent-event", key: "s1", event });
+    const request = { id: "p2", sessionID: "s1", tool: "edit", title: "", description: "a.js", resources: [], grantKey: "k" };
+    push({ type: "permission-resolved", requestID: "p1", reply: "once" });
+    push({ type: "tool-start", callId: "new", name: "edit", args: { path: "a.js", old: "", new: "um\\n\\ndois" } });
+    push({ type: "permission-asked", request });
+  }`);
+  await page
+    .getByRole("group", { name: /Alterar/ })
+    .getByText("dois")
+    .waitFor();
+  await page.evaluate(`getSelection().selectAllChildren(document.querySelector(".card .change pre"))`);
+  expect(await page.evaluate("String(getSelection())")).toBe("um\n\ndois");
+});
+
 test("several questions are answered one by one, with a look at another session, and sent together", async () => {
   const page = await openPage(browser, folder, "code/question");
   const card = page.getByRole("group", { name: /Formato das datas/ });
