@@ -28,6 +28,8 @@ export function keepListMarks(event: ClipboardEvent): void {
 
 /** The browser copies colours too, and those of the dark theme can't be read on paper. */
 export function copyInLight(): void {
+  // Of a field it copies only the words.
+  if (document.getSelection()?.isCollapsed) return;
   const { dataset } = document.body;
   dataset.theme = "light";
   // Before the window is drawn again.
