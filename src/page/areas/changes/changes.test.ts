@@ -89,15 +89,14 @@ test("a file on another machine is never compared with this one's", () => {
   expect(comparedFile("/home/ana/shop/web", "/home/ana/shop", "a").cwd).toBe("/home/ana/shop");
 });
 
-test.each(["main", "develop"])("a branch into which %s was merged is compared with it", async (main) => {
-  const commits = (list: string) => ({ commits: [...list].map((sha) => ({ sha })) });
-  const answers: Record<string, (params: { range?: string }) => unknown> = {
+/** How "topic" stands to its base, given what git lists for a range: each character is a commit. */
+async function standingOf(main: string, listed: (params: { range?: string; published?: string }) => string) {
+  const answers: Record<string, (params: object) => unknown> = {
     "app/git/inspect": () => ({ branch: "topic", head: "5", repoRoot: "/r", folder: "", changes: [] }),
     "git/changes": () => ({ changes: [] }),
     "git/branches": () => ({ branches: ["topic", main] }),
     "app/github/pullRequest": () => ({ available: true, defaultBranch: main }),
-    // Commit 4 merges commit 3, which was made after the branch began at commit 1.
-    "git/commits": ({ range }) => commits(range === "HEAD" ? "54321" : "542"),
+    "git/commits": (params) => ({ commits: [...listed(params)].map((sha) => ({ sha })) }),
   };
   const request = async (method: string, params: object) => answers[method]?.(params);
   const host = { request, onShellEvent() {} } as unknown as Host;
@@ -105,7 +104,21 @@ test.each(["main", "develop"])("a branch into which %s was merged is compared wi
   const changes = createChanges(host, session, createLayout(undefined, undefined));
   await changes.read();
   await pullRequestOf(host, session).read("topic", session);
-  await vi.waitFor(() => expect(changes.standing.value).toMatchObject({ base: main, start: "3" }));
+  return vi.waitUntil(() => changes.standing.value.base === main && changes.standing.value);
+}
+
+test.each(["main", "develop"])("a branch into which %s was merged is compared with it", async (main) => {
+  // Commit 4 merges commit 3, which was made after the branch began at commit 1.
+  const standing = await standingOf(main, ({ range }) => (range === "HEAD" ? "54321" : "542"));
+  expect(standing).toMatchObject({ start: "3", hasNews: true });
+});
+
+test("commits that main has too, but not on the server, can go into a pull request", async () => {
+  const standing = await standingOf("main", ({ range, published }) => {
+    if (range !== "HEAD") return "";
+    return published ? "5" : "54321";
+  });
+  expect(standing).toMatchObject({ ahead: [], hasNews: true });
 });
 
 /** A repository with three changes, as a host describes it. */

@@ -61,11 +61,16 @@ interface Standing {
   ahead: readonly RepoCommit[];
   /** The last commit that both branches have. Everything up to it doesn't belong to this branch. */
   start: string;
+  /**
+   * The server's base lacks something of this branch. So it is when the person committed to the base, couldn't push
+   * there, and took the commits to this branch: here the base still has them too.
+   */
+  hasNews: boolean;
 }
 
 /** Used until the default branch is known. */
 const MAIN_BRANCHES = ["main", "master"];
-const NOWHERE: Standing = { base: "", ahead: [], start: "" };
+const NOWHERE: Standing = { base: "", ahead: [], start: "", hasNews: false };
 
 export const changesOf = onePer(createChanges, (_host, session) => session);
 
@@ -296,12 +301,13 @@ async function readStanding(
   const { branches } = await host.request("git/branches", { cwd });
   const base = [defaultBranch, ...MAIN_BRANCHES].find((name) => branches.includes(name));
   if (!base || base === branch) return NOWHERE;
-  const [{ commits: ahead }, { commits: all }] = await Promise.all([
+  const [{ commits: ahead }, { commits: all }, { commits: news }] = await Promise.all([
     // The person may not have pulled the base for weeks: what was fetched of it isn't this branch's work either.
     host.request("git/commits", { cwd, range: `refs/heads/${base}..HEAD`, published: base }),
     host.request("git/commits", { cwd, range: "HEAD" }),
+    host.request("git/commits", { cwd, range: "HEAD", published: base, limit: 1 }),
   ]);
   const own = new Set(ahead.map(({ sha }) => sha));
   const start = all.find(({ sha }) => !own.has(sha))?.sha ?? `${ahead.at(-1)?.sha}^`;
-  return { base, ahead, start };
+  return { base, ahead, start, hasNews: news.length > 0 };
 }

@@ -44,13 +44,13 @@ export function PullRequest({ session, changes }: { session: Session; changes: C
     return found.clientMissing ? <NoClient /> : null;
   }
   const { pullRequest } = found;
-  const { base, ahead } = changes.standing.value;
+  const { base, hasNews } = changes.standing.value;
   const isOpen = pullRequest && ["", "open"].includes((pullRequest.state ?? "").toLowerCase());
   return (
     <section class="pull-request" aria-label="Pull request">
       {pullRequest && <Existing found={{ ...found, pullRequest }} session={session} />}
       {/* Without a known base (it may not exist on this computer) a pull request is still possible. */}
-      {!isOpen && branch !== found.defaultBranch && (base === "" || ahead.length > 0) && (
+      {!isOpen && branch !== found.defaultBranch && (base === "" || hasNews) && (
         <Create
           branch={branch}
           session={session}
