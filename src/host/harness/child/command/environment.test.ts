@@ -26,6 +26,11 @@ test("a child sees its private directories and a placeholder for the key", () =>
   });
 });
 
+test("on Windows no command takes its program out of the opened folder", () => {
+  const environment = harnessChildEnv(directories("C:\\u\\h"), { USERPROFILE: "C:\\u" }, "win32");
+  expect(environment).toHaveProperty("NoDefaultCurrentDirectoryInExePath");
+});
+
 test("credentials, proxies and settings of others stay outside", () => {
   const kept = { PATH: "/bin", PIP_INDEX_URL: "x", MY_OPENAI_KEY: "x" };
   const dropped = {

@@ -55,6 +55,8 @@ export function harnessChildEnv(
     PI_CODING_AGENT_DIR: paths.resolve(directories.agentDir),
     PI_CODING_AGENT_SESSION_DIR: paths.resolve(directories.sessionDir),
     OMP_SKIP_SETUP: "1",
+    // Windows would look for "git" in the opened folder first, and many commands run without a question.
+    ...(platform === "win32" && { NoDefaultCurrentDirectoryInExePath: "1" }),
     [KEY_ENV]: KEY_PLACEHOLDER,
     [LANGUAGE_ENV]: getLanguage(),
   };
