@@ -1,8 +1,15 @@
-/** An address as a person reads it: with its letters, and without the parts that are obvious. */
+/**
+ * An address as a person reads it: with its letters, and without the parts that are obvious. Of a long site name only
+ * the end is shown, which says whose it is: the beginning may be the name of a bank.
+ */
 export function shownAddress(url: string): string {
   const short = url.replace(/^https?:\/\//, "").replace(/^([^/]+)\/$/, "$1");
-  return withLetters(url.startsWith(fullAddress(short)) ? short : url);
+  const shown = withLetters(url.startsWith(fullAddress(short)) ? short : url);
+  return shown.replace(LONG_SITE, "…$1");
 }
+
+/** As much as the narrowest panel has room for. */
+const LONG_SITE = /^(?:https?:\/\/)?[^/?#]{2,}([^/?#]{20})(?=[/?#]|$)/;
 
 /** "/análise" for "/an%C3%A1lise". Signs that are no letters or digits stay encoded, since they could mislead. */
 function withLetters(address: string): string {
