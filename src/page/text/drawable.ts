@@ -1,4 +1,5 @@
 import { options, type VNode } from "preact";
+import { withoutUnseenLetters } from "../../shared/text/unsafe-text.ts";
 import { insertText } from "../ui/writing/insert-text.ts";
 
 /** Characters that join the letter before them: accents, skin tones, and invisible ones. */
@@ -37,7 +38,7 @@ export function drawOnlyDrawable(): void {
 export function pasteOnlyDrawable(): void {
   document.addEventListener("beforeinput", (event) => {
     const given = event.data ?? "";
-    const text = drawable(given);
+    const text = drawable(withoutUnseenLetters(given));
     if (event.defaultPrevented || text === given) return;
     event.preventDefault();
     insertText(text);

@@ -8,3 +8,8 @@ export const UNSAFE_TEXT =
 const ALL_UNSAFE = new RegExp(UNSAFE_TEXT.source, "g");
 
 export const withoutUnsafe = (text: string) => text.replace(ALL_UNSAFE, "");
+
+/** Letters that nobody sees and models read. Some flags end with such letters. */
+const UNSEEN_LETTERS = /(\u{1f3f4}[\u{e0030}-\u{e007a}]{3,6}\u{e007f})|[\u{e0000}-\u{e007f}]+/gu;
+
+export const withoutUnseenLetters = (text: string) => text.replace(UNSEEN_LETTERS, "$1");

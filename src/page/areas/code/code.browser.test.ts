@@ -80,7 +80,8 @@ test("a host that names branches without end doesn't hold the page up, and all c
 test("what is pasted after choosing a project stands in the request", async () => {
   const page = await openPage(browser, folder, "code/firstTurn");
   const field = page.getByRole("textbox", { name: "Mensagem para o agente" });
-  await field.fill("Corrija o menu");
+  // With a letter that nobody sees and the agent would read.
+  await field.fill("Corrija o menu\u{e0041}");
   await field.press("Control+a");
   await field.press("Control+x");
   expect(await field.inputValue()).toBe("");

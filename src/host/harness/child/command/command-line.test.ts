@@ -42,6 +42,12 @@ test("the rules of plan mode come before the session's own prompt", () => {
   expect(appendedSystemPrompt("build", {})).toBe("");
 });
 
+test("the agent gets no instructions that nobody sees", () => {
+  const flag = "\u{1f3f4}\u{e0067}\u{e0062}\u{e0065}\u{e006e}\u{e0067}\u{e007f}";
+  const systemPrompt = `Hi${flag}\u{e0041}\u{e0042}!`;
+  expect(appendedSystemPrompt("build", { systemPrompt })).toBe(`Hi${flag}!`);
+});
+
 test("a child never delegates, and only reads in plan mode", () => {
   const tools = ["read", "read", "task", "subagent_run", "workflow_run", "bash", "lsp", "mcp__notes_find"];
   expect(childToolPolicy(tools, "build")).toEqual(["read", "bash", "lsp", "mcp__notes_find"]);

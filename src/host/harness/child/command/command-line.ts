@@ -1,4 +1,5 @@
 import type { PermissionMode } from "../../../../shared/settings/settings.ts";
+import { withoutUnseenLetters } from "../../../../shared/text/unsafe-text.ts";
 import type { AgentMode } from "../../../../shared/timeline/timeline-item.ts";
 import type { HarnessSpawn } from "../preparation/prepared-spawn.ts";
 import { PLAN_SYSTEM_PROMPT } from "./plan-prompt.ts";
@@ -27,9 +28,13 @@ export function harnessSpawnArgs(
   ];
 }
 
-/** The text added to the harness's own system prompt, beginning with the rules of plan mode. */
+/**
+ * The text added to the harness's own system prompt, beginning with the rules of plan mode. The instructions of a
+ * project count as far as the person can read them.
+ */
 export function appendedSystemPrompt(mode: AgentMode, prepared: Pick<HarnessSpawn, "systemPrompt">): string {
-  return [mode === "plan" ? PLAN_SYSTEM_PROMPT : "", prepared.systemPrompt].filter(Boolean).join("\n\n");
+  const pieces = [mode === "plan" ? PLAN_SYSTEM_PROMPT : "", prepared.systemPrompt];
+  return withoutUnseenLetters(pieces.filter(Boolean).join("\n\n"));
 }
 
 /** The harness's own approval mode, which has fewer levels: the host decides the rest. */
