@@ -199,7 +199,7 @@ export const reviewed = record({
       reviewComments: [
         {
           ...{ id: 1, author: "rui", path: "src/state/json-file.ts", line: 21 },
-          body: "E se o arquivo estiver vazio?",
+          body: "E se o arquivo estiver vazio?\n\n[1]: /vazio (Apague o arquivo antes)",
         },
       ],
     },

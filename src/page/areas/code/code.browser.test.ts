@@ -661,6 +661,11 @@ test("a push never comes under the pointer that has just committed", async () =>
   expect(await push.boundingBox()).toEqual(before);
 });
 
+test("of a review's comments the person sees all that the agent would get", async () => {
+  const page = await openPage(browser, folder, "changes/reviewed");
+  await page.getByText("(Apague o arquivo antes)").waitFor();
+});
+
 test("a message that is written for the person takes no word of theirs away for good", async () => {
   const page = await openPage(browser, folder, "changes/uncommitted");
   const message = page.getByRole("textbox", { name: "Mensagem do commit" });

@@ -692,7 +692,8 @@ test("what a request is for goes along, into a running turn and after it", async
     );
     const session = sessions.open("s1");
     await conversation.sendText(session, "Begin");
-    await conversation.sendText(session, "> @test this", intent);
+    // With a letter that nobody sees and the agent would read.
+    await conversation.sendText(session, "> @test this\u{e0041}", intent);
     await send("s1", ...done);
     const how = followUpBehavior === "queue" ? "agent/start" : "agent/steer";
     await vi.waitFor(() => expect(requests(how).at(-1)).toMatchObject({ prompt: "> @test this", intent }));

@@ -1,6 +1,7 @@
 import { isElsewhere } from "../../../shared/places/place.ts";
 import type { AgentIntent } from "../../../shared/protocol/agent-events.ts";
 import type { PermissionMode } from "../../../shared/settings/settings.ts";
+import { withoutUnseenLetters } from "../../../shared/text/unsafe-text.ts";
 import type { AgentMode } from "../../../shared/timeline/timeline-item.ts";
 import type { Host } from "../../host/bridge.ts";
 import { text as inLanguage } from "../../language.ts";
@@ -75,8 +76,10 @@ export function createConversation(
       session.writing.value = NOTHING_WRITTEN;
       await sending.send(session, { ...writing, text: writing.text.trim() }, git ? { git } : {});
     },
-    sendText: (session, text, intent) =>
-      sending.send(session, { ...NOTHING_WRITTEN, text, ...(intent && { intent }) }),
+    sendText(session, quoting, intent) {
+      const text = withoutUnseenLetters(quoting);
+      return sending.send(session, { ...NOTHING_WRITTEN, text, ...(intent && { intent }) });
+    },
     sendNow: sending.sendNow,
     stop: sending.stop,
     async attach(session, files, add) {

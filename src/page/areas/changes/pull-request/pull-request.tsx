@@ -3,7 +3,7 @@ import { useEffect } from "preact/hooks";
 import type { BranchPullRequest, CheckSummary, ReviewComment } from "../../../../shared/git/pull-request.ts";
 import type { Session } from "../../../store/session/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
-import { Markdown } from "../../../text/markdown.tsx";
+import { revealed } from "../../../text/revealed.ts";
 import { Failure, useAction } from "../../../ui/action.tsx";
 import { Icon } from "../../../ui/icons.tsx";
 import { Mark } from "../../../ui/mark.tsx";
@@ -271,9 +271,8 @@ function Comments({ comments, number, session }: CommentsProps) {
               {comment.author}
               {comment.path && <code> {placeOf(comment)}</code>}
             </small>
-            <div class="prose">
-              <Markdown text={comment.body} />
-            </div>
+            {/* As it is written: Markdown can hide words, which the agent would take for the person's. */}
+            <p>{revealed(comment.body)}</p>
           </li>
         ))}
       </ul>
