@@ -86,6 +86,16 @@ test("a page that a site made itself doesn't stand under the site's address", as
   expect(await state()).toMatchObject({ url, ready: false, error: { code: "invalid-url" } });
 });
 
+test("the panel hears of a page that leaves while the person is in it", async () => {
+  await ask("navigate", "https://loja.example");
+  commit("https://loja.example/");
+  const site = tabs[0]?.page;
+  Object.defineProperty(site, "focused", { value: true });
+  site?.happen("rendererGone", { reason: "crashed" });
+  const told = page.sent.findLast(({ channel }) => channel === "vorq:browser/state");
+  expect(told?.value).toMatchObject({ hadKeyboard: true });
+});
+
 test("an address that leads nowhere costs nobody the page that stood there", async () => {
   post("visible", true);
   await ask("navigate", "https://mine.example");

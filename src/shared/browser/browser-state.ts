@@ -29,6 +29,8 @@ export interface BrowserState {
   ready: boolean;
   /** Shown instead of the page. */
   error: BrowserProblem | null;
+  /** The page has just left while it had the keyboard, so that the person may go on typing. */
+  hadKeyboard?: true;
 }
 
 export const EMPTY_BROWSER_STATE: Readonly<BrowserState> = {

@@ -345,9 +345,10 @@ export class ShellPage implements Page {
     });
     session.on("Inspector.targetCrashed", () => {
       this.#crashed = true;
-      this.setFocused(false);
       this.#report.settle(FAILED);
       this.#report.tellInOrder("rendererGone", { reason: "crashed" });
+      // Who hears of it can still see that the person was in the page.
+      void this.#report.told.then(() => this.setFocused(false));
     });
   }
 

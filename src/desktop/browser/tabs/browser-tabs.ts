@@ -215,8 +215,13 @@ export class BrowserTabs {
 
   #stateChanged(tab: BrowserTab): void {
     if (!this.#tabs.has(tab.id)) return;
+    if (tab === this.#current) {
+      const { state } = tab.navigation;
+      const isGone = !state.ready || state.error !== null;
+      // Told before the page is hidden, which gives the keyboard back to the workbench.
+      this.#options.showState({ ...state, ...(isGone && tab.view.page.focused && { hadKeyboard: true }) });
+    }
     this.#place(tab);
-    if (tab === this.#current) this.#options.showState({ ...tab.navigation.state });
     this.#options.changed();
   }
 

@@ -35,6 +35,24 @@ test("a page makes room for what opens over it, and comes back", async () => {
   await page.locator(".holder").getByText("Você está no controle").waitFor();
 });
 
+test("what one types on when a page has left doesn't get into the request", async () => {
+  const page = await openPage(browser, folder, "browser/atWork");
+  const field = page.getByRole("textbox", { name: "Mensagem para o agente" });
+  await field.focus();
+  await page.getByText("O agente usa esta página · clicando").waitFor();
+  const type = `document.activeElement.dispatchEvent(
+    new KeyboardEvent("keydown", { key: "s", bubbles: true, cancelable: true }),
+  )`;
+  // Within one moment, as when somebody types fast.
+  const isTaken = await page.evaluate(`(async () => {
+    vorq.browser.showState({ ...(await vorq.browser.getState()), ready: false, loading: true, hadKeyboard: true });
+    while (document.activeElement.matches("textarea")) await new Promise(requestAnimationFrame);
+    return !${type};
+  })()`);
+  expect(isTaken).toBe(true);
+  expect(await field.evaluate((element) => element === document.activeElement)).toBe(false);
+});
+
 test("when no page can be opened any more, those of other sessions can be closed", async () => {
   const page = await openPage(browser, folder, "browser/full");
   await page.getByRole("button", { name: /^Tabela 12 \S/ }).waitFor();

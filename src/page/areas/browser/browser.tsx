@@ -1,4 +1,4 @@
-import { useEffect, useRef, useState } from "preact/hooks";
+import { useEffect, useLayoutEffect, useRef, useState } from "preact/hooks";
 import {
   type BrowserAutomationState,
   type BrowserControlRequest,
@@ -16,6 +16,7 @@ import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { useAnnounced } from "../../ui/announce.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
+import { dropRest } from "../../ui/keyboard/drop-rest.ts";
 import { useRoving } from "../../ui/keyboard/roving.ts";
 import { Mark } from "../../ui/mark.tsx";
 import { folderName } from "../../words/folders.ts";
@@ -49,6 +50,11 @@ export default function Browser({ session }: { session: Session }) {
     void run(() => browser.navigate(address));
     place.current?.focus();
   };
+  useLayoutEffect(() => {
+    if (!page.hadKeyboard) return;
+    dropRest();
+    place.current?.focus();
+  }, [page]);
   useEffect(() => {
     // Move the keyboard into a page that the person has just opened, as soon as it is there.
     if (page.ready && document.activeElement === place.current && document.hasFocus()) browser.focus();

@@ -66,7 +66,11 @@ function shows(
         ],
       }),
       importCookies: async () => ({ ok: false, failure: "chrome-running" }),
-      onState: nothing,
+      // Tests call this.
+      onState(showState) {
+        Object.assign(this, { showState });
+        return () => {};
+      },
       onAutomationState: nothing,
       onShortcut: nothing,
       setContext: () => {},

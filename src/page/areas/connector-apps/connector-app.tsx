@@ -6,6 +6,7 @@ import { locale } from "../../language.ts";
 import type { Session } from "../../store/session/session.ts";
 import type { ToolItem } from "../../store/session/turn.ts";
 import { useWorkbench } from "../../store/workbench.ts";
+import { dropRest } from "../../ui/keyboard/drop-rest.ts";
 import { appDialogue } from "./app-dialogue.ts";
 import { guardKeyboard } from "./keyboard-guard.ts";
 import { texts } from "./texts.ts";
@@ -67,6 +68,10 @@ function AppFrame({ sessionId, app, view, fail }: FrameProps) {
   const { host } = useWorkbench();
   const frame = useRef<HTMLIFrameElement>(null);
   const [height, setHeight] = useState(FIRST_HEIGHT);
+  const overload = () => {
+    if (document.activeElement === frame.current) dropRest();
+    fail(texts.overloaded());
+  };
   // A layout effect, so that it listens before the frame loads: the frame's first message is sent only once.
   useLayoutEffect(() => {
     const place = { sessionId, instanceId: app.instanceId, viewId: view.viewId };
@@ -86,7 +91,7 @@ function AppFrame({ sessionId, app, view, fail }: FrameProps) {
       }),
       resize: (wanted) => setHeight(Math.min(Math.max(Math.ceil(wanted), 1), MAX_HEIGHT)),
       unavailable: () => fail(texts.notIsolated()),
-      overloaded: () => fail(texts.overloaded()),
+      overloaded: overload,
     });
     let since = 0;
     let strays = 0;
@@ -98,7 +103,7 @@ function AppFrame({ sessionId, app, view, fail }: FrameProps) {
       // The relay limits what the view says to it. Messages past it are not read, but take the window's time too.
       if (!isInside(relay, source)) return;
       if (timeStamp - since > 1000) [since, strays] = [timeStamp, 0];
-      if (++strays > MOST_STRAYS) fail(texts.overloaded());
+      if (++strays > MOST_STRAYS) overload();
     };
     window.addEventListener("message", onMessage);
     return () => window.removeEventListener("message", onMessage);
