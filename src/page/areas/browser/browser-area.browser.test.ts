@@ -50,7 +50,10 @@ test("what one types on when a page has left doesn't get into the request", asyn
     return !${type};
   })()`);
   expect(isTaken).toBe(true);
-  expect(await field.evaluate((element) => element === document.activeElement)).toBe(false);
+  // Nor after a pause, as long as the next page is awaited.
+  await page.waitForTimeout(1100);
+  await page.keyboard.type("s");
+  expect(await field.inputValue()).toBe("");
 });
 
 test("when no page can be opened any more, those of other sessions can be closed", async () => {

@@ -77,7 +77,13 @@ export default function Browser({ session }: { session: Session }) {
       {!hasOptions && (
         <Holder automation={automation} isAtWork={session.status.value === "running"} control={control} />
       )}
-      <PagePlace place={place} api={browser} sessionId={sessionId} isTaken={hasOptions}>
+      <PagePlace
+        place={place}
+        api={browser}
+        sessionId={sessionId}
+        isTaken={hasOptions}
+        isAwaited={page.loading && !page.ready}
+      >
         {hasOptions ? (
           <Options
             api={browser}

@@ -11,6 +11,8 @@ interface PagePlaceProps {
   sessionId: string | null;
   /** Something else is shown in the page's place. */
   isTaken: boolean;
+  /** The page is still to come. */
+  isAwaited: boolean;
   children: ComponentChildren;
 }
 
@@ -18,7 +20,7 @@ interface PagePlaceProps {
  * The area that a page covers. Pages lie above everything drawn here, so the page is hidden while a menu or dialog
  * overlaps the area. Without a page the children are shown.
  */
-export function PagePlace({ place, api, sessionId, isTaken, children }: PagePlaceProps) {
+export function PagePlace({ place, api, sessionId, isTaken, isAwaited, children }: PagePlaceProps) {
   useLayoutEffect(() => {
     const element = place.current;
     if (!element) return;
@@ -49,7 +51,7 @@ export function PagePlace({ place, api, sessionId, isTaken, children }: PagePlac
     };
   }, [place, api, sessionId, isTaken]);
   return (
-    <div class="page-place" ref={place} tabIndex={-1}>
+    <div class="page-place" ref={place} tabIndex={-1} aria-busy={isAwaited}>
       {children}
     </div>
   );

@@ -54,9 +54,12 @@ export function listenToKeys(workbench: Workbench): void {
   });
 }
 
-/** Letters and pasted content go to the console unless one of these elements has the focus. */
+/**
+ * Letters and pasted content go to the console unless one of these elements has the focus. The last is a page that is
+ * still loading: what one types then, such as a password, is meant for it.
+ */
 const TEXT_FIELD = "input:not([type=radio], [type=checkbox]), textarea";
-const WANTS_TEXT = `${TEXT_FIELD}, [popover], dialog`;
+const WANTS_TEXT = `${TEXT_FIELD}, [popover], dialog, [aria-busy=true]`;
 
 /** A form that was opened has a button to cancel it; single fields that are always there don't. */
 const OPENED_FORM = "main form button[type=button]";
