@@ -161,3 +161,19 @@ test("a turn that is missing on record does not shift the later ones", async () 
   expect((await host.agent.planTurnRestore(id, 3)).deleted).toEqual(["d.txt"]);
   expect((await host.agent.planTurnRestore(id, 2)).deleted).toEqual(["c.txt", "d.txt"]);
 });
+
+test("a message that a stopped agent had taken up, while the host was busy, keeps its number", async () => {
+  const id = await runs("echo 1 > a.txt");
+  const read = { tool: "read", args: { path: "a.txt" } };
+  const write = { tool: "write", args: { path: "b.txt", content: "1" } };
+  host.script("slow", [{ say: "working" }, read, { wait: 500 }, write, { wait: 60_000 }]);
+  await host.agent.start({ ...host.turn("[[play:slow]]", 1), sessionId: id });
+  await host.next("assistant-message");
+  await host.agent.steer(id, "be quick", { turnIndex: 2 });
+  await unheard(() => existsSync(join(host.cwd, "b.txt")));
+  await host.agent.cancel(id);
+  await host.next("done");
+  await runs("echo 1 > c.txt", id, 3);
+  await runs("echo 1 > d.txt", id, 4);
+  expect(await host.agent.planTurnRestore(id, 4)).toMatchObject({ deleted: ["d.txt"] });
+});

@@ -70,14 +70,29 @@ export function forgetConversation({ turns }: Engine, sessionId: string): void {
  * messages added to the turn. When the host ends, no page can take them, so they stay on record for the next start.
  */
 export function takeBackUnsent(engine: Engine, { id }: LiveSession, run: TurnRun): void {
-  const { authority, returned, emit, childOnly } = engine;
+  const { authority, returned, emit, childOnly, turns } = engine;
   if (authority.disposed) return;
+  for (const message of run.steering) message.withdrawn = turns.read(id).get(message.recordedTurn ?? -1);
   const steered = run.steering.flatMap((message) => message.recordedTurn ?? []);
   const own = run.sent || run.recordedTurn === undefined ? [] : [run.recordedTurn];
   const requests = withdraw(engine, id, [...own, ...steered]);
   if (requests.length > 0 && !childOnly) returned.set(id, [...(returned.get(id) ?? []), ...requests]);
   // Pages put each before what stands in the console, so the last one goes first.
   for (const request of requests.toReversed()) emit(id, { type: "request-returned", request }, run.turnId);
+}
+
+/**
+ * The agent had taken up a message before it heard that it has to stop, and the host hears of it only now. The message
+ * stands in the conversation: without a record, all later turns would have the number of the one before.
+ */
+export function recordTakenUp(engine: Engine, { id, mode }: LiveSession, run: TurnRun, text: string): void {
+  const { turns, authority, childOnly } = engine;
+  const turn = recordedTurn(turns.read(id), undefined);
+  // Messages to subagents are never on record.
+  if (authority.disposed || childOnly || turn === undefined) return;
+  const { withdrawn = { mode } } = run.steering.find((message) => message.text === text) ?? {};
+  const { unsent: _, ...record } = withdrawn;
+  turns.begin(id, turn, record);
 }
 
 /**

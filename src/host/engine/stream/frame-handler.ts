@@ -22,6 +22,7 @@ import { handleUiRequest } from "../cards/child-requests.ts";
 import { stopChild } from "../children/child-exit.ts";
 import { admitsFrame, assertCurrentMemory } from "../memory/project-memory-guard.ts";
 import { cutShortNote, excessiveActiveToolState } from "../messages.ts";
+import { recordTakenUp } from "../records/message-record.ts";
 import { wasRefused } from "../records/told.ts";
 import type { Engine } from "../state/engine.ts";
 import { contextWindow, type LiveSession } from "../state/sessions/live-session.ts";
@@ -65,8 +66,10 @@ export function handleFrame(engine: Engine, session: LiveSession, frame: Harness
   else if (session.stopped) noteLastSteps(engine, session, session.stopped, frame);
 }
 
-/** What an agent writes before it hears that it has to stop is still its turn's work. */
+/** What an agent takes up and writes before it hears that it has to stop is still its turn's work. */
 function noteLastSteps(engine: Engine, session: LiveSession, run: TurnRun, frame: HarnessEventFrame): void {
+  const message = frame.type === "message_start" ? asRecord(frame.message) : null;
+  if (isSteering(message)) recordTakenUp(engine, session, run, messageText(message?.content));
   const callId = asString(frame.toolCallId);
   if (callId === null) return;
   const name = str(frame.toolName);
@@ -144,7 +147,7 @@ function translate(engine: Engine, session: LiveSession, run: TurnRun, frame: Ha
 function messageStarted(engine: Engine, session: LiveSession, run: TurnRun, message: JsonRecord): void {
   // From the first answer on, the conversation certainly has the request.
   if (message.role === "user" || run.modelTurns === 0) run.followed.forget();
-  if (message.role === "user" && message.steering === true) {
+  if (isSteering(message)) {
     takeUpSteering(engine, session, run, messageText(message.content));
   }
   if (message.role !== "assistant") return;
@@ -154,6 +157,8 @@ function messageStarted(engine: Engine, session: LiveSession, run: TurnRun, mess
   const maxTurns = session.subagentChild?.maxTurns;
   if (maxTurns !== undefined && run.modelTurns > maxTurns) stopAtTurnLimit(engine, session);
 }
+
+const isSteering = (message: JsonRecord | null) => message?.role === "user" && message.steering === true;
 
 function takeUpSteering(engine: Engine, session: LiveSession, run: TurnRun, text: string): void {
   const { turns } = engine;

@@ -2,6 +2,7 @@ import type { JsonRecord } from "../../../../shared/text/json-values.ts";
 import type { CapturedCheckpoint } from "../../../git/checkpoints/checkpoint-capture.ts";
 import type { ThoughtSpan } from "../../../harness/history/turn-past.ts";
 import { deferred } from "../../../waiting/deferred.ts";
+import type { TurnRecord } from "../../records/turn-records.ts";
 import { FollowedConversation } from "./followed-conversation.ts";
 import { type HostToolSet, noHostTools } from "./host-tool-set.ts";
 import type { Stream } from "./streamed-parts.ts";
@@ -22,6 +23,8 @@ export interface TrustedContinuation {
 export interface SteeredMessage {
   readonly text: string;
   recordedTurn?: number | undefined;
+  /** Its record, once the message was given back. */
+  withdrawn?: TurnRecord | undefined;
   /** The message has reached the conversation. */
   consumed: boolean;
   /** The sender was told that the turn has the message. */
