@@ -726,6 +726,20 @@ test("a tool is also found by its name in capitals", async () => {
   expect(model.requests.at(-1)?.raw).toContain("what was read");
 });
 
+test("a connector with hundreds of tools leaves room for the others", async () => {
+  const { harness, model, say } = await talk("openai-completions", () => ({ text: "Done." }));
+  const names = [...Array.from({ length: 200 }, (_, index) => `mcp__hub_tool${index}`), "mcp__notes_add"];
+  const tools = names.map((name) => ({
+    name,
+    label: name,
+    loadMode: "full",
+    parameters: { type: "object" },
+  }));
+  await harness.request("set_host_tools", { tools });
+  await say("Work.");
+  expect(sentTools(model.requests[0] as StrictRequest)).toContain("mcp__notes_add");
+});
+
 /** Whether a request and the answer that it allows take more than this many tokens together. */
 const isOver = (max: number) => (request: StrictRequest) =>
   request.raw.length / 4 + Number(request.body.max_tokens ?? request.body.max_output_tokens) > max;

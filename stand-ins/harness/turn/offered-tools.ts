@@ -1,7 +1,7 @@
 import { isMcpToolName, parseMcpToolName } from "../../../src/shared/permissions/mcp-tool-names.ts";
 import type { ToolDefinition } from "../conversation/records.ts";
 import { offerable } from "../models/tool-schemas.ts";
-import type { Session } from "../session.ts";
+import type { HostTool, Session } from "../session.ts";
 import { NATIVE_TOOLS } from "../tools/native-tools.ts";
 
 /** Servers of two protocols refuse a request with more tools. */
@@ -24,13 +24,21 @@ export function offeredTools({ start, hostTools, model }: Session): OfferedTools
       !(name === "ask" && asksOtherwise),
   );
   const own = hostTools.filter(({ name }) => !isMcpToolName(name));
-  const connected = hostTools.filter(({ name }) => isMcpToolName(name));
+  const connected = new Map<string, HostTool[]>();
+  for (const tool of hostTools.filter(({ name }) => isMcpToolName(name))) {
+    const connector = parseMcpToolName(tool.name)?.server ?? "";
+    const others = connected.get(connector);
+    if (others) others.push(tool);
+    else connected.set(connector, [tool]);
+  }
+  // A large connector would otherwise leave no room for those after it.
+  const smallFirst = [...connected.values()].sort((one, other) => one.length - other.length).flat();
   const max = model.api === "anthropic-messages" ? Number.POSITIVE_INFINITY : MAX_TOOLS;
   const tools: ToolDefinition[] = [];
   const missing = new Set<string>();
   // One character for each token of the context size: the tools then take about a quarter of it.
   let room = model.contextWindow;
-  for (const tool of [...native, ...own, ...connected]) {
+  for (const tool of [...native, ...own, ...smallFirst]) {
     const offered = offerable(tool);
     const size = JSON.stringify(offered).length;
     if (tools.length < max && (size <= room || !isMcpToolName(tool.name))) {
