@@ -220,6 +220,25 @@ test("what was added to a new session's first request returns with it when that 
   }
 });
 
+test("a new session whose stopped request was followed by another at once stays one session", async () => {
+  const starts: ((error: Error) => void)[] = [];
+  const { sessions, conversation, send, requests } = openWorkbench({
+    "agent/start": () => new Promise((_, refuse) => void starts.push(refuse)),
+  });
+  const session = sessions.draft();
+  const stopped = conversation.sendText(session, "A slip");
+  await vi.waitFor(() => expect(starts).toHaveLength(1));
+  await send(session.draftId, { type: "status", status: "cancelled" });
+  void conversation.sendText(session, "Begin");
+  await vi.waitFor(() => expect(starts).toHaveLength(2));
+  starts[0]?.(new Error("Agent startup was stopped."));
+  await stopped;
+  expect([session.status.value, shown(session)]).toEqual(["running", [["Begin"]]]);
+  await conversation.sendText(session, "And this");
+  expect(requests("agent/start")).toHaveLength(2);
+  expect(session.followUps.value).toMatchObject([{ text: "And this" }]);
+});
+
 test("the text of a session that can't start joins the one that is written for the next", async () => {
   const { sessions, conversation, layout, panes } = openWorkbench({
     "agent/start": async (_, play) => {

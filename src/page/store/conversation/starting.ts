@@ -232,11 +232,15 @@ function takeStartBack(sessions: Sessions, session: Session, turn: Turn, writing
     if (session.id.peek() === null && sessions.joinNext(session)) return;
     const isShown = session.turns.peek().includes(turn);
     dropTurns(session, (other) => other === turn);
-    session.arrived = [];
-    session.status.value = "idle";
-    sessions.starting.value = sessions.starting.peek().filter((other) => other !== session);
+    // After a stop, the person may have sent another request already, which is starting now.
+    const isStarting = session.turns.peek().some(({ running }) => running.peek());
+    if (!isStarting) {
+      session.arrived = [];
+      session.status.value = "idle";
+      sessions.starting.value = sessions.starting.peek().filter((other) => other !== session);
+    }
     // Messages can only wait for a session that exists.
-    const added = session.id.peek() === null ? session.followUps.peek() : [];
+    const added = session.id.peek() === null && !isStarting ? session.followUps.peek() : [];
     session.followUps.value = session.followUps.peek().slice(added.length);
     const written = session.writing.peek();
     const isBack = !isShown && isWithin(written, writing);
