@@ -6,7 +6,7 @@ const route = (name: string): McpProxyRoute => ({
   ...{ name, transport: "sse", upstreamUrl: "https://a.example/sse", headers: {}, oauth: false },
 });
 
-test("a full table forgets what was used least, and never another server's routes", () => {
+test("a full table forgets what was used least, so that every new agent reaches its servers", () => {
   const table = new RouteTable();
   const first = table.register(route("a"));
   const second = table.register(route("a"));
@@ -16,7 +16,8 @@ test("a full table forgets what was used least, and never another server's route
   table.use(child);
   table.register(route("a"));
   expect([first, second, child].map((token) => table.use(token) !== undefined)).toEqual([true, false, true]);
-  expect(() => table.register(route("c"))).toThrow("cheia");
+  const late = [table.register(route("c")), table.register(route("d"))];
+  for (const token of late) expect(table.use(table.registerChild(token, route("c")) ?? "")).toBeDefined();
   const siblings = Array.from({ length: 17 }, () => table.registerChild(first, route("a")));
   expect(siblings.filter((token) => token && table.use(token)).length).toBeLessThanOrEqual(16);
   expect(table.registerChild("gone", route("a"))).toBeUndefined();

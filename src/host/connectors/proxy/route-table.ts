@@ -1,6 +1,5 @@
 import { randomBytes } from "node:crypto";
 import { isDeepStrictEqual } from "node:util";
-import { t } from "../../../shared/language/ui-language.ts";
 
 const MAX_ROUTES = 512;
 const MAX_SSE_CHILD_ROUTES = 16;
@@ -37,7 +36,7 @@ export class RouteTable {
 
   /**
    * Adds a route, or answers the equal one that an earlier agent got. Only agents of an event stream don't share one,
-   * since each names an address of its own below it. A full table first drops the same server's oldest route.
+   * since each names an address of its own below it.
    */
   register(route: McpProxyRoute): string {
     const known = route.transport === "http" && this.#find((other) => isDeepStrictEqual(other, route));
@@ -45,32 +44,23 @@ export class RouteTable {
       this.use(known);
       return known;
     }
-    while (this.#routes.size >= MAX_ROUTES) {
-      const oldest = this.#find(({ name, parent }) => parent === undefined && name === route.name);
-      if (oldest === undefined) {
-        throw new Error(
-          t("A tabela do proxy de conectores está cheia.", "The connector proxy route table is full."),
-        );
-      }
-      this.#drop(oldest);
-    }
     return this.#add(route);
   }
 
-  /** Adds a route below another; undefined when there is no room or the parent is gone. */
+  /** Adds a route below another, in place of that one's oldest if it has many; undefined when the parent is gone. */
   registerChild(parent: string, route: McpProxyRoute): string | undefined {
     if (!this.#routes.has(parent)) return undefined;
     const isSibling = (other: StoredRoute) => other.parent === parent;
     const siblings = [...this.#routes.values()].filter(isSibling).length;
-    if (siblings >= MAX_SSE_CHILD_ROUTES || this.#routes.size >= MAX_ROUTES) {
-      const oldest = this.#find(isSibling);
-      if (oldest === undefined) return undefined;
-      this.#drop(oldest);
-    }
+    const oldest = siblings >= MAX_SSE_CHILD_ROUTES ? this.#find(isSibling) : undefined;
+    if (oldest !== undefined) this.#drop(oldest);
     return this.#add({ ...route, parent });
   }
 
+  /** A full table first drops the route that was used least recently: agents that have ended leave theirs. */
   #add(route: StoredRoute): string {
+    const [oldest] = this.#routes.keys();
+    if (oldest !== undefined && this.#routes.size >= MAX_ROUTES) this.#drop(oldest);
     const token = randomBytes(24).toString("base64url");
     this.#routes.set(token, route);
     return token;
