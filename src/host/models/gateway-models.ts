@@ -23,8 +23,11 @@ const SILENCE_REMEMBERED_MS = 60_000;
 /** A quicker failure costs no time and may be temporary, so it is tried again. */
 const SILENT_AFTER_MS = 1000;
 
-/** The last list, with its address and credential. */
-let cached: { endpoint: string; models: ModelChoice[] } | undefined;
+/** A workbench stays open for weeks, and the account gets other models meanwhile. */
+const OLD_AFTER_MS = 60 * 60_000;
+
+/** The last list, with its address and credential, and when it was last asked for. */
+let cached: { endpoint: string; models: ModelChoice[]; askedAt: number } | undefined;
 /** The request in progress, shared by all callers. */
 let asked: { endpoint: string; models: Promise<ModelChoice[]> } | undefined;
 let silence: { endpoint: string; until: number; error: unknown } | undefined;
@@ -44,7 +47,7 @@ export async function listModelChoices(force = false, signal?: AbortSignal): Pro
   try {
     const models = await question.models;
     // An account without models may get some at any moment.
-    cached = models.length > 0 ? { endpoint: key, models } : undefined;
+    cached = models.length > 0 ? { endpoint: key, models, askedAt: Date.now() } : undefined;
     return structuredClone(models);
   } catch (error) {
     const now = performance.now();
@@ -53,6 +56,13 @@ export async function listModelChoices(force = false, signal?: AbortSignal): Pro
   } finally {
     if (asked === question) asked = undefined;
   }
+}
+
+/** Asks anew for a list that is old; true once another one has come. Until then, and if none comes, the old one holds. */
+export async function renewOldModelChoices(): Promise<boolean> {
+  if (!cached || Date.now() - cached.askedAt < OLD_AFTER_MS) return false;
+  cached.askedAt = Date.now();
+  return (await listModelChoicesQuietly(true)).length > 0;
 }
 
 /**

@@ -10,7 +10,7 @@ import {
   readHarnessProviderRegistryQuietly,
   saveHarnessProvider,
 } from "../../models/custom-providers.ts";
-import { listModelChoices } from "../../models/gateway-models.ts";
+import { listModelChoices, renewOldModelChoices } from "../../models/gateway-models.ts";
 import type { BridgeServices } from "../bridge-services.ts";
 import { modelsPush } from "../models-push.ts";
 import { harnessProviderDraft } from "../request-params.ts";
@@ -27,6 +27,9 @@ export function modelRequests(services: BridgeServices) {
       try {
         const push = modelsPush(await listModelChoices(params.force === true), registry);
         services.push(push);
+        void renewOldModelChoices().then((isRenewed) => {
+          if (isRenewed) void services.refreshModels();
+        });
         const { kind: _, ...lists } = push;
         return lists;
       } catch (error) {

@@ -139,6 +139,16 @@ test("a gateway that does not answer leaves the models of one's own", async () =
   expect(kinds()).toEqual([]);
 });
 
+test("models that the account gets while the workbench stays open are told", async () => {
+  store("settings.json", { language: "en", baseUrl: gateway.baseUrl, apiKey: "practice-key" });
+  const { ask, pushes } = startBridge();
+  const { models } = await ask("models/list", { force: true });
+  gateway.play({ route: "/models", body: { data: [{ id: "new", model_type: "llm" }] } });
+  vi.spyOn(Date, "now").mockReturnValue(Date.now() + 2 * 60 * 60_000);
+  expect(await ask("models/list")).toMatchObject({ models });
+  await vi.waitFor(() => expect(pushes.at(-1)).toMatchObject({ kind: "models-changed", models: ["new"] }));
+});
+
 test("sessions are placed, and those of others can't be reached", async () => {
   const shop = join(root, "shop");
   mkdirSync(shop);
