@@ -40,9 +40,13 @@ export interface GatewayModels {
 const NOT_NEEDED_MS = 3000;
 
 export async function gatewayModels(preferred: string | undefined): Promise<GatewayModels> {
-  if (isCustomModel(wantedModel(preferred))) return { choices: await listModelChoicesInTime(NOT_NEEDED_MS) };
+  const wanted = wantedModel(preferred);
+  if (isCustomModel(wanted)) return { choices: await listModelChoicesInTime(NOT_NEEDED_MS) };
   try {
-    return { choices: await listModelChoices() };
+    const choices = await listModelChoices();
+    if (wanted === "" || choices.some(({ id }) => id === wanted)) return { choices };
+    // The account may have got the model since: a remote host keeps its list for as long as it is connected.
+    return { choices: await listModelChoices(true).catch(() => choices) };
   } catch (error) {
     log("omp", "going on without the gateway's models:", errorMessage(error));
     return { choices: [], ...(error instanceof Error && { unlisted: error }) };

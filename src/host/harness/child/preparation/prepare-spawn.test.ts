@@ -2,7 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSy
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { parse } from "yaml";
-import { startGateway } from "../../../../../stand-ins/gateway/gateway.ts";
+import { type Gateway, startGateway } from "../../../../../stand-ins/gateway/gateway.ts";
 import { setLogSink } from "../../../diagnostics/log.ts";
 import { temporaryFolder } from "../../../files/temporary-folder.fixture.ts";
 import { harnessProvidersFile } from "../../../models/custom-providers.ts";
@@ -31,10 +31,11 @@ afterEach(async () => {
   setLogSink();
 });
 
-async function signedIn(): Promise<void> {
+async function signedIn(): Promise<Gateway> {
   const gateway = await startGateway();
   closing.push(() => gateway.close());
   writeJson(settingsFile(), { baseUrl: gateway.baseUrl, apiKey: "practice" });
+  return gateway;
 }
 
 const model = (id: string, further = {}) => ({ id, name: id, contextWindow: 9, maxTokens: 8, ...further });
@@ -126,6 +127,13 @@ test("a model that is not on offer fails, and leaves no files", async () => {
     "Não foi possível preparar o agente do VORQ Code: Modelo indisponível para o agente do VORQ Code: gone",
   );
   expect(existsSync(harnessRuntimeDir())).toBe(false);
+});
+
+test("a model that the account got since the list was read is on offer", async () => {
+  const gateway = await signedIn();
+  await resolveHarnessModelSelection("practice");
+  gateway.play({ route: "/models", body: { data: [{ id: "new", model_type: "llm" }] } });
+  expect(await resolveHarnessModelSelection("new")).toMatchObject({ modelId: "new" });
 });
 
 test("without the network the reason is told, not that there are no models", async () => {
