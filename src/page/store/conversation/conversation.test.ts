@@ -224,16 +224,20 @@ test("a new session whose stopped request was followed by another at once stays 
   const starts: ((error: Error) => void)[] = [];
   const { sessions, conversation, send, requests } = openWorkbench({
     "agent/start": () => new Promise((_, refuse) => void starts.push(refuse)),
+    "agent/cancel": {},
   });
   const session = sessions.draft();
   const stopped = conversation.sendText(session, "A slip");
   await vi.waitFor(() => expect(starts).toHaveLength(1));
+  await conversation.stop(session);
   await send(session.draftId, { type: "status", status: "cancelled" });
   void conversation.sendText(session, "Begin");
   await vi.waitFor(() => expect(starts).toHaveLength(2));
+  write(sessions.draft(), "Something else");
   starts[0]?.(new Error("Agent startup was stopped."));
   await stopped;
   expect([session.status.value, shown(session)]).toEqual(["running", [["Begin"]]]);
+  expect([session.problem.value, sessions.draft().writing.value.text]).toEqual([null, "Something else"]);
   await conversation.sendText(session, "And this");
   expect(requests("agent/start")).toHaveLength(2);
   expect(session.followUps.value).toMatchObject([{ text: "And this" }]);

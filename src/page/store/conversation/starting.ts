@@ -47,10 +47,10 @@ export interface Starting {
 export function createStarting(options: SendingOptions): Starting {
   const { host, sessions, settings, places, attempt, now } = options;
   /**
-   * Sessions whose request was stopped during the preparation: the person knows why it did not begin, so no error is
-   * shown.
+   * The turn that each session began last, until the person stops it. They know why an earlier or a stopped one did not
+   * begin, so no error is shown.
    */
-  const stopped = new WeakSet<Session>();
+  const wanted = new WeakMap<Session, Turn>();
   /** Sessions whose place is being prepared: there is no agent to stop yet. */
   const settling = new Map<Session, AbortController>();
 
@@ -85,7 +85,8 @@ export function createStarting(options: SendingOptions): Starting {
       return shown;
     });
     session.runsWith = modes;
-    stopped.delete(session);
+    wanted.set(session, turn);
+    const isWanted = () => wanted.get(session) === turn;
     let isAtWork = false;
     let chosenModel: string | undefined;
     const begin = async () => {
@@ -101,12 +102,12 @@ export function createStarting(options: SendingOptions): Starting {
         ...(session.history.peek() === "read" && { turnIndex }),
       });
     };
-    const hasAnswered = await attempt(session, begin, () => stopped.has(session));
+    const hasAnswered = await attempt(session, begin, () => !isWanted());
     session.sent.value = null;
     if (hasAnswered && !isAtWork) {
       session.unstoredModes.value = {};
       // The host may have received the person's stop before it began with this request.
-      if (stopped.has(session)) await attempt(session, () => cancel(session));
+      if (!wanted.has(session)) await attempt(session, () => cancel(session));
       // What the person has chosen since could not be stored before the session had an id, or the host has stored these
       // over it.
       const chosen = modesOf(session, settings);
@@ -124,7 +125,7 @@ export function createStarting(options: SendingOptions): Starting {
     }
     // Deliver the host's events about the failed attempt first, so that they are removed together with it.
     host.settle();
-    if (isAtWork && !stopped.has(session)) {
+    if (isAtWork && isWanted()) {
       leaveToOther(session, turn, now());
       return startAfterOther(session, writing, startOptions);
     }
@@ -150,7 +151,7 @@ export function createStarting(options: SendingOptions): Starting {
   return {
     start,
     async stop(session) {
-      stopped.add(session);
+      wanted.delete(session);
       const place = settling.get(session);
       if (place) {
         place.abort();
@@ -229,11 +230,11 @@ function leaveToOther(session: Session, turn: Turn, now: number): void {
  */
 function takeStartBack(sessions: Sessions, session: Session, turn: Turn, writing: Writing): void {
   batch(() => {
-    if (session.id.peek() === null && sessions.joinNext(session)) return;
+    // After a stop, the person may have sent another request already, which is starting now.
+    const isStarting = session.turns.peek().some((other) => other !== turn && other.running.peek());
+    if (session.id.peek() === null && !isStarting && sessions.joinNext(session)) return;
     const isShown = session.turns.peek().includes(turn);
     dropTurns(session, (other) => other === turn);
-    // After a stop, the person may have sent another request already, which is starting now.
-    const isStarting = session.turns.peek().some(({ running }) => running.peek());
     if (!isStarting) {
       session.arrived = [];
       session.status.value = "idle";
