@@ -6,6 +6,7 @@ import type { TimelineItem } from "../../../shared/timeline/timeline-item.ts";
 import { agentEvent, type Recording } from "../../host/recording.ts";
 import { nextMode } from "../session/session.ts";
 import { answer, done, META, openWorkbench, running, shown, user, write } from "../workbench.fixture.ts";
+import { NOTHING_WRITTEN } from "../writing/writing.ts";
 
 test("a new session keeps everything that comes under its draft and under its id", async () => {
   const { sessions, conversation, send, vorq, requests } = openWorkbench({
@@ -379,7 +380,8 @@ test("no plan is promised of the agent in the cloud, which only works", async ()
   const session = sessions.draft();
   session.mode.value = "plan";
   projects.choose(session, CLOUD_FOLDER);
-  write(session, "Begin");
+  // As a text that could not be started elsewhere.
+  session.writing.value = { ...NOTHING_WRITTEN, text: "Begin", mode: "plan" };
   await conversation.send(session);
   expect(session.turns.value).toMatchObject([{ request: { text: "Begin", mode: "build" } }]);
 });
@@ -592,6 +594,22 @@ test.each([
   await conversation.send(session);
   expect(requests("agent/start").at(-1)).toMatchObject({ prompt: "Second", mode: "plan" });
   expect(nextMode(session)).toBe("build");
+});
+
+test("a request for a plan stays one when another text comes back to it", async () => {
+  const request = { text: "First", turnIndex: 0 };
+  const { sessions, conversation } = openWorkbench({
+    "agent/start": (_, play) => {
+      play.push(agentEvent("s1", { type: "request-returned", request }));
+      throw new Error("The model is gone.");
+    },
+    "sessions/timeline": { entries: [] },
+  });
+  const session = sessions.open("s1");
+  await sessions.readHistory(session);
+  session.writing.value = { ...NOTHING_WRITTEN, text: "Second", mode: "plan" };
+  await conversation.sendNow(session, { ...NOTHING_WRITTEN, text: "First", mode: "build" });
+  expect(session.writing.value).toMatchObject({ text: "First\n\nSecond", mode: "plan" });
 });
 
 test("a text that waits is carried out, though the next one is to be a plan", async () => {

@@ -162,17 +162,15 @@ export function createStarting(options: SendingOptions): Starting {
   };
 }
 
-export const modesOf = (session: Session, settings: Settings) => ({
+export const modesOf = (session: Session, settings: Settings, mode = nextMode(session)) => ({
   // The agent in the cloud can't only plan. The mode may have been chosen before the place.
-  mode: session.folder.peek() === CLOUD_FOLDER ? ("build" as const) : nextMode(session),
+  mode: session.folder.peek() === CLOUD_FOLDER ? ("build" as const) : mode,
   permissionMode: session.permissionMode.peek() ?? settings.current.peek().permissionMode,
 });
 
 /** The modes for a message that may have waited, while the person chose others for the next one. */
-export const modesFor = ({ mode }: Writing, session: Session, settings: Settings) => ({
-  ...modesOf(session, settings),
-  ...(mode && { mode }),
-});
+export const modesFor = ({ mode }: Writing, session: Session, settings: Settings) =>
+  modesOf(session, settings, mode);
 
 /** Stores the modes at the host, since it may start the next turn itself, for instance for a subagent's result. */
 export async function storeModes(host: Host, session: Session, modes: ReturnType<typeof modesOf>) {
@@ -246,7 +244,7 @@ function takeStartBack(sessions: Sessions, session: Session, turn: Turn, writing
     const written = session.writing.peek();
     const isBack = !isShown && isWithin(written, writing);
     // A remote host of an earlier version doesn't say that the text was to be planned.
-    const back = { ...written, ...(writing.mode && { mode: writing.mode }) };
+    const back: Writing = writing.mode === "plan" ? { ...written, mode: "plan" } : written;
     session.writing.value = joinWritings(isBack ? [back, ...added] : [writing, ...added, written]);
   });
 }

@@ -211,8 +211,6 @@ function RequestEditor({ id, session, request, changed, close, lookAgain }: Edit
     focusConsole();
     const others = Object.entries(edited.peek()).filter(([other]) => Number(other) !== turnIndex);
     edited.value = Object.fromEntries(others.filter(([other]) => Number(other) < turnIndex));
-    // The requests after this one are removed, but edited texts of them are given back to the person.
-    for (const [other, unsent] of others) if (Number(other) > turnIndex) giveBack(session, unsent);
     // Without a preview, the host has to tell first what is lost.
     const files = restores.current?.checked ? (restored ?? { asOf: "" }) : undefined;
     void conversation.edit(session, turnIndex, next, files).then((preview) => {
@@ -220,6 +218,9 @@ function RequestEditor({ id, session, request, changed, close, lookAgain }: Edit
       edited.value = { ...edited.peek(), [turnIndex]: next };
       lookAgain(preview);
     });
+    // The requests after this one are removed, but edited texts of them are given back to the person. Only now, since one
+    // that was to be planned would make this one a plan too.
+    for (const [other, unsent] of others) if (Number(other) > turnIndex) giveBack(session, unsent);
   };
   return (
     <EditForm
