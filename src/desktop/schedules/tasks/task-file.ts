@@ -7,6 +7,7 @@ import {
   type ScheduledRun,
   type ScheduledTask,
   type ScheduledTaskInput,
+  type TaskSchedule,
 } from "../../../shared/schedules/scheduled-tasks.ts";
 import { isPermissionMode } from "../../../shared/settings/permission-modes.ts";
 import { asArray, asRecord } from "../../../shared/text/json-values.ts";
@@ -20,6 +21,8 @@ export interface ScheduledTaskFile {
 }
 
 type Test = (value: unknown) => boolean;
+/** One for each field, optional ones too. */
+type Tests<Fields> = Record<Fields extends unknown ? keyof Fields : never, Test>;
 
 /** Whether each of these fields passes its test; other fields are allowed. */
 function matches(value: unknown, fields: Readonly<Record<string, Test>>): boolean {
@@ -62,7 +65,8 @@ const SCHEDULE = {
   minute: optional(whole(0, 59)),
   hour: optional(whole(0, 23)),
   weekday: optional(whole(0, 6)),
-};
+} satisfies Tests<TaskSchedule>;
+/** `normalizeInput` takes over each of these by its name. */
 const CONTENT = {
   name: trimmed(1, 200),
   prompt: text(0, 100_000),
@@ -76,7 +80,11 @@ const CONTENT = {
   targetSessionId: optional(trimmed(1, 200)),
   ownerSessionId: optional(trimmed(1, 200)),
 };
-const INPUT = { ...CONTENT, id: optional(text(1, 200)), revision: optional(whole(1)) };
+const INPUT = {
+  ...CONTENT,
+  id: optional(text(1, 200)),
+  revision: optional(whole(1)),
+} satisfies Tests<ScheduledTaskInput>;
 const TASK = {
   ...CONTENT,
   id: text(1),
@@ -89,7 +97,7 @@ const TASK = {
   remainingRuns: optional(whole(0, MAX_SCHEDULE_RUNS)),
   completedAt: optional(isInstant),
   lastScheduledAt: optional(isInstant),
-};
+} satisfies Tests<ScheduledTask>;
 const RUN = {
   id: text(1),
   taskId: text(0),
@@ -106,7 +114,7 @@ const RUN = {
   finishedAt: orNull(isInstant),
   error: optional(text(0)),
   skipReason: optional(oneOf("schedule-overlap", "project-overlap", "session-overlap")),
-};
+} satisfies Tests<ScheduledRun>;
 
 export const isTaskInput = (value: unknown): value is ScheduledTaskInput =>
   matches(value, INPUT) && (value as ScheduledTaskInput).prompt.trim() !== "";
