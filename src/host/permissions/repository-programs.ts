@@ -1,6 +1,7 @@
 import { existsSync, readdirSync, statSync } from "node:fs";
 import { dirname, join, resolve } from "node:path";
 import { projectText } from "../files/bounded-read.ts";
+import { fileStamp } from "../files/file-stamp.ts";
 import { canonicalPath } from "../files/path-containment.ts";
 import {
   type GitSetting,
@@ -9,7 +10,6 @@ import {
   systemName,
   wholeAnswer,
 } from "../git/command/whole-answer.ts";
-import { fileStamp } from "../subagents/storage.ts";
 import { SUBCOMMAND_BINARIES } from "./patterns/programs.ts";
 import { resolveRepoRoot } from "./repository-root.ts";
 

@@ -1,5 +1,4 @@
 import {
-  type BigIntStats,
   closeSync,
   constants,
   fstatSync,
@@ -49,10 +48,6 @@ export function subagentDirectory(root = storeRoot(), child = "agents", create =
   }
   return folder;
 }
-
-/** Changes whenever the file does, since every write replaces the file. */
-export const fileStamp = ({ ino, size, mtimeNs, ctimeNs }: BigIntStats) =>
-  `${ino} ${size} ${mtimeNs} ${ctimeNs}`;
 
 /** The text of a regular file; links are not followed. */
 export function readSubagentText(file: string, maxBytes = MAX_SUBAGENT_BYTES): string {

@@ -12,11 +12,12 @@ import {
   type WorkflowRun,
   type WorkflowRunEvent,
 } from "../../shared/workflows/workflow-run.ts";
+import { fileStamp } from "../files/file-stamp.ts";
 import { isWithin } from "../files/path-containment.ts";
 import { withJsonFileLock } from "../state/json-file.ts";
 import { storeRoot } from "../state/state-directory.ts";
 import { type OwnerTest, subagentOwnerAlive } from "../subagents/runs/records/owner-alive.ts";
-import { fileStamp, subagentDirectory } from "../subagents/storage.ts";
+import { subagentDirectory } from "../subagents/storage.ts";
 import { durableRead, durableWrite, durableWriteText } from "./durable-record.ts";
 import { assertTransition, interruptSteps, recoveredState } from "./run-transitions.ts";
 

@@ -3,7 +3,10 @@ import { asString } from "../text/json-values.ts";
 export const SERVER_TRANSPORTS = ["stdio", "http", "sse"] as const;
 export type ServerTransport = (typeof SERVER_TRANSPORTS)[number];
 
-/** A connector's stored configuration. All texts may contain references such as "${NAME}". */
+/**
+ * A connector's stored configuration. All texts may contain references such as "${NAME}". Each step from the form to the
+ * agent names the fields that it passes on: a new one has to stand wherever `timeout` does.
+ */
 export interface McpServerEntry {
   type?: ServerTransport;
   url?: string;

@@ -6,10 +6,11 @@ import type { SubagentRun } from "../../../../shared/subagents/subagent-run.ts";
 import { errorMessage } from "../../../../shared/text/error-message.ts";
 import { asArray, asRecord, parseJson } from "../../../../shared/text/json-values.ts";
 import { log } from "../../../diagnostics/log.ts";
+import { fileStamp } from "../../../files/file-stamp.ts";
 import { writePrivateFile } from "../../../files/private-file.ts";
 import { withJsonFileLock } from "../../../state/json-file.ts";
 import { storeRoot } from "../../../state/state-directory.ts";
-import { fileStamp, readSubagentText, subagentDirectory } from "../../storage.ts";
+import { readSubagentText, subagentDirectory } from "../../storage.ts";
 import { type OwnerTest, subagentOwnerAlive } from "./owner-alive.ts";
 import { isRunRecord } from "./run-record.ts";
 
