@@ -125,6 +125,7 @@ const manifest: CloudRepositoryManifest = {
 
 /** The computer of a session that has worked. */
 export const repositories = record({
+  kept: { workbench: { panel: "repositories" } },
   settings: { cloudSessionsEnabled: true },
   answers: {
     ...usual,
