@@ -593,7 +593,8 @@ test.each([
   await send("s1", ...done);
   await conversation.send(session);
   expect(requests("agent/start").at(-1)).toMatchObject({ prompt: "Second", mode: "plan" });
-  expect(nextMode(session)).toBe("build");
+  // So that the person can refine the plan.
+  expect([nextMode(session), requests("sessions/setModes").at(-1)]).toMatchObject(["plan", { mode: "plan" }]);
 });
 
 test("a request for a plan stays one when another text comes back to it", async () => {

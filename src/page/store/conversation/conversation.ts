@@ -73,6 +73,9 @@ export function createConversation(
         fail(session, staysHere());
         return;
       }
+      // What the menu has shown with a text that had come back also holds for the next one: the person refines the plan.
+      const { mode } = writing;
+      if (mode && mode !== session.mode.peek()) void setModes(session, { mode });
       session.writing.value = NOTHING_WRITTEN;
       await sending.send(session, { ...writing, text: writing.text.trim() }, git ? { git } : {});
     },
