@@ -310,6 +310,14 @@ test.each([
   },
 );
 
+test("nothing that was undone stays staged when another program has the index locked for a moment", async () => {
+  const id = await runs("echo 1 > made.txt; git add .");
+  host.write(".git/index.lock", "");
+  host.beforeGit("update-index -z --index-info", "[ -f ../tried ] && rm -f .git/index.lock; touch ../tried");
+  expect(await host.agent.restoreTurn(id, 0)).toMatchObject({ deleted: ["made.txt"] });
+  expect(String(git("status", "--porcelain"))).toBe("");
+});
+
 test("before the first commit, too, nothing that was undone stays staged", async () => {
   const id = await runs("echo 1 > made.txt; git add .");
   expect(await host.agent.restoreTurn(id, 0)).toMatchObject({ deleted: ["made.txt"] });

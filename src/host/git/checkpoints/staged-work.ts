@@ -1,4 +1,5 @@
 import { readdir } from "node:fs/promises";
+import { setTimeout as delay } from "node:timers/promises";
 import { log } from "../../diagnostics/log.ts";
 import { runGit } from "../command/run-git.ts";
 import { repositoryFolders } from "../repository.ts";
@@ -36,6 +37,11 @@ const DELETED = /^0+ 0+\t/;
 
 export const stagedPath = (noted: string) => noted.replace(NOTED, "");
 
+/** Even `git status` locks the index while it looks, and some editors run it whenever files change. */
+const LOCKED = /index\.lock': File exists/;
+const LOCKED_FOR_MS = 5000;
+const LOOK_MS = 100;
+
 /** The files before and after a piece of work. */
 interface Snapshots {
   commit?: string;
@@ -48,10 +54,12 @@ interface Snapshots {
  * person had staged before, or else what the last commit has. `work` are the snapshots around each piece of the work.
  */
 export async function unstageUndone(
-  { commit, repoRoot }: CapturedCheckpoint,
+  checkpoint: CapturedCheckpoint,
   paths: readonly string[],
   work: readonly Snapshots[],
+  end = performance.now() + LOCKED_FOR_MS,
 ): Promise<void> {
+  const { commit, repoRoot } = checkpoint;
   const repository = await repositoryFolders(repoRoot);
   const inGitDir = repository && (await readdir(repository.gitDir).catch(() => undefined));
   const { staged: before } = await notedFiles(repoRoot, commit);
@@ -77,7 +85,13 @@ export async function unstageUndone(
   });
   if (entries.length === 0) return;
   const update = await runGit(["update-index", "-z", "--index-info"], repoRoot, { input: entries });
-  if (!update.ok) log("checkpoint", "o índice ficou como estava:", update.stderr.trim());
+  if (update.ok) return;
+  if (LOCKED.test(update.stderr) && performance.now() < end) {
+    await delay(LOOK_MS);
+    // Read anew, since the lock may have been that of the person's commit.
+    return unstageUndone(checkpoint, paths, work, end);
+  }
+  log("checkpoint", "o índice ficou como estava:", update.stderr.trim());
 }
 
 /**
