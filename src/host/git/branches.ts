@@ -8,7 +8,7 @@ import { assertValid, assertValidBase, branchExists, branchNameProblem, sanitize
 import { detailOf, failure, timedOutWhy } from "./command/git-failure.ts";
 import type { GitResult } from "./command/git-result.ts";
 import { runGit } from "./command/run-git.ts";
-import { currentBranch, originPushUrl, repositoryFolders } from "./repository.ts";
+import { currentBranch, pushRemote, pushUrl, repositoryFolders } from "./repository.ts";
 import { takeBackSwitch } from "./stopped-switch.ts";
 
 const LAST_WORKTREE_SUFFIX = 99;
@@ -211,11 +211,12 @@ export async function pushBranch(
   }
   // The full name, since a branch called "+main" would otherwise overwrite main by force.
   const ref = `refs/heads/${name}`;
+  const remote = await pushRemote(dir, name);
   const args =
-    commit === undefined ? ["push", "--set-upstream", "origin", ref] : ["push", "origin", `${commit}:${ref}`];
+    commit === undefined ? ["push", "--set-upstream", remote, ref] : ["push", remote, `${commit}:${ref}`];
   const pushed = await runGit(args, dir, { chosen: true, runsHooks: true, stop });
   if (!pushed.ok) {
-    if ((await originPushUrl(dir)) === null) throw withoutRemote(name);
+    if ((await pushUrl(dir, remote)) === null) throw withoutRemote(name);
     const detail = detailOf(pushed);
     const refused = failure(
       t(`Não foi possível publicar a branch “${name}”.`, `Couldn't push branch “${name}”.`),
@@ -237,7 +238,7 @@ export async function pushBranch(
     throw commit === undefined || detail === "" ? refused : new Error(`${refused.message}\n${detail}`);
   }
   if (commit === undefined) return;
-  const followed = await runGit(["branch", `--set-upstream-to=origin/${name}`, name], dir);
+  const followed = await runGit(["branch", `--set-upstream-to=${remote}/${name}`, name], dir);
   if (followed.ok) return;
   throw new Error(
     `${t(

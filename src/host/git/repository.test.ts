@@ -481,6 +481,13 @@ test("a push publishes exactly the named branch", async () => {
   await pushBranch(root, "reviewed", { commit: other });
   expect(git(root, "rev-parse", "--abbrev-ref", "reviewed@{upstream}")).toBe("origin/reviewed");
   expect(git(remote, "rev-parse", "refs/heads/reviewed")).toBe(other);
+  const fork = join(temporaryFolder(), "fork.git");
+  git(root, "init", "--quiet", "--bare", fork);
+  git(root, "remote", "add", "fork", fork);
+  git(root, "config", "remote.pushDefault", "fork");
+  await pushBranch(root, "reviewed", { commit: published });
+  expect(git(root, "rev-parse", "--abbrev-ref", "reviewed@{upstream}")).toBe("fork/reviewed");
+  git(root, "config", "remote.pushDefault", "--none");
   setLanguage("en");
   await expect(pushBranch(root, "main", { commit: other })).rejects.toThrow(
     /^Couldn't push branch “main”\.[^\n]*\n.*rejected/s,

@@ -254,9 +254,19 @@ async function askForFolders(dir: string, timeoutMs?: number): Promise<Repositor
   return there && canonicalPath(there.gitDir) === canonicalPath(folders.gitDir) ? folders : null;
 }
 
-/** The address to which `origin` is pushed. */
-export async function originPushUrl(dir: string): Promise<string | null> {
-  const result = await runGit(["remote", "get-url", "--push", "origin"], dir);
+/** The remote to which the person publishes this branch: those who work with a fork tell git which one it is. */
+export async function pushRemote(dir: string, branch: string): Promise<string> {
+  for (const setting of [`branch.${branch}.pushRemote`, "remote.pushDefault"]) {
+    const remote = (await runGit(["config", "--get", setting], dir)).stdout.trim();
+    // Said for all projects, it may name one that this project doesn't have.
+    if (remote && (await pushUrl(dir, remote))) return remote;
+  }
+  return "origin";
+}
+
+/** The address to which the remote is pushed. */
+export async function pushUrl(dir: string, remote: string): Promise<string | null> {
+  const result = await runGit(["remote", "get-url", "--push", remote], dir);
   return result.ok ? result.stdout.trim() || null : null;
 }
 

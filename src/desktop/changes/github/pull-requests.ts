@@ -1,7 +1,7 @@
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 import { readGitHubRemoteUrl } from "../../../host/git/remote-url.ts";
-import { originPushUrl } from "../../../host/git/repository.ts";
+import { pushRemote, pushUrl } from "../../../host/git/repository.ts";
 import type { BranchPullRequest, CheckSummary, ReviewComment } from "../../../shared/git/pull-request.ts";
 import type { GitHubRemote } from "../../../shared/git/repo-info.ts";
 import { t } from "../../../shared/language/ui-language.ts";
@@ -39,13 +39,13 @@ export async function pullRequestContext(
   branch: string,
   run: RunGh = runGh,
 ): Promise<PullRequestContext | undefined> {
-  const [view, pushUrl] = await Promise.all([
+  const [view, address] = await Promise.all([
     run(["repo", "view", "--json", "nameWithOwner,defaultBranchRef,url"], folder),
-    originPushUrl(folder),
+    pushRemote(folder, branch).then((remote) => pushUrl(folder, remote)),
   ]);
   const identity = view.ok ? readRepositoryIdentity(view.stdout) : undefined;
   const base = readGitHubRemoteUrl(identity?.url ?? "");
-  let head = readGitHubRemoteUrl(pushUrl ?? "");
+  let head = readGitHubRemoteUrl(address ?? "");
   if (base && head && !isSameHost(base.url, head.url)) head = await behindSshName(head);
   if (!identity || !base || !head || !isSameHost(base.url, head.url)) return undefined;
   if (!isSame(base.url, head.url)) {
