@@ -783,6 +783,28 @@ describe.skipIf(!browser)("the shell over a browser", () => {
       tab.setState("shown");
     });
 
+    it("follow the window's zoom, unless their debugger has set their size", async () => {
+      await tab.page.load(`${origin}/one`);
+      const session = tab.debugger();
+      await session.attach();
+      const isWide = (width: number) =>
+        soon(async () => {
+          const { result } = await session.send("Runtime.evaluate", { expression: "innerWidth" });
+          expect((result as { value: number }).value).toBe(width);
+        });
+      await isWide(400);
+      window.page.zoom("in");
+      await isWide(364);
+      await tab.page.load(`${origin.replace("127.0.0.1", "localhost")}/two`);
+      await isWide(364);
+      await session.send("Emulation.setDeviceMetricsOverride", { width: 600, height: 300, scale: 0.5 });
+      await isWide(600);
+      await session.send("Emulation.clearDeviceMetricsOverride");
+      window.page.zoom("reset");
+      await isWide(400);
+      session.detach();
+    });
+
     it("withhold the key presses that a rule picks", async () => {
       const pressed = vi.fn();
       tab.forwardKeys((press: KeyPress) => press.ctrlKey && press.key === "k", pressed);

@@ -16,6 +16,8 @@ export interface ViewPlace {
   bounds?: Rect;
   /** Below 1 the view is drawn smaller than the size for which the page is laid out. */
   scale?: number;
+  /** The agent has chosen the size for which the page is laid out, so the window's zoom doesn't change it. */
+  isSized?: boolean;
   state: "shown" | "painted" | "hidden";
 }
 
@@ -52,6 +54,7 @@ export function framePage(plain: boolean): void {
   if ("frame" in globalThis || window !== window.top) return;
   if (!plain && !location.href.startsWith("isolated-app:")) return;
   const views = new Map<string, ViewElement>();
+  const sized = new WeakSet<ViewElement>();
   const tell = (name: string, value?: unknown) => toShell(JSON.stringify([[name, value]]));
   let page: ViewElement | undefined;
   let layStrip = (_zoom: number) => {};
@@ -74,6 +77,12 @@ export function framePage(plain: boolean): void {
     // The host answers the page's dialogs; without this the engine would dismiss them.
     view.addEventListener("dialog", (event) => event.preventDefault());
     views.set(id, view);
+  };
+
+  /** Text in a tab's page is enlarged like the text around it. */
+  const zoomTab = async (tab: ViewElement) => {
+    const zoom = sized.has(tab) ? 1 : await frame.zoom();
+    if (zoom !== (await tab.getZoom())) tab.setZoom(zoom);
   };
 
   const frame: FrameCalls = {
@@ -105,6 +114,11 @@ export function framePage(plain: boolean): void {
       view.partition = partition;
       view.src = `about:blank#${id}`;
       place(view, { state: "hidden" });
+      // The engine forgets the zoom with each document; otherwise it would store it for the site.
+      view.addEventListener("loadcommit", () => {
+        view.setZoomMode("per-view");
+        void zoomTab(view);
+      });
       keep(id, view);
       document.body.append(view);
     },
@@ -114,7 +128,12 @@ export function framePage(plain: boolean): void {
     },
     placeView(id, where) {
       const view = views.get(id);
-      if (view) place(view, where);
+      if (!view) return;
+      place(view, where);
+      if (sized.has(view) === !!where.isSized) return;
+      if (where.isSized) sized.add(view);
+      else sized.delete(view);
+      void zoomTab(view);
     },
     focusView(id) {
       const view = views.get(id);
@@ -136,6 +155,7 @@ export function framePage(plain: boolean): void {
       if (view) view.setZoom(next);
       if (view === page) layStrip(next);
       else root.setProperty("zoom", String(next));
+      for (const tab of views.values()) if (tab !== page) void zoomTab(tab);
     },
     zoom: async () => (page ? page.getZoom() : 1),
     async workAreas() {

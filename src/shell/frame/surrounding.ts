@@ -52,6 +52,7 @@ export interface ViewElement extends PageElement {
   stop(): void;
   setZoom(factor: number): void;
   getZoom(): Promise<number>;
+  setZoomMode(mode: "per-view"): void;
 }
 
 export interface PagePort {

@@ -320,8 +320,9 @@ export class Tab implements TabView {
     const { width, height } = this.#pageSize ?? this.#bounds ?? { width: 0, height: 0 };
     if (!session || width <= 0 || height <= 0) throw new Error("The tab has no size.");
     // The area is relative to the document, which may be scrolled.
-    const { cssLayoutViewport: at } = await session.send("Page.getLayoutMetrics");
-    const clip = { x: at.pageX, y: at.pageY, width, height, scale };
+    const { cssLayoutViewport: at, cssVisualViewport } = await session.send("Page.getLayoutMetrics");
+    const { zoom = 1 } = cssVisualViewport;
+    const clip = { x: at.pageX * zoom, y: at.pageY * zoom, width, height, scale };
     const minimized = this.#window.minimized;
     if (minimized) this.#window.restore();
     const taken = session.send("Page.captureScreenshot", { format: "jpeg", quality, clip });
@@ -411,13 +412,14 @@ export class Tab implements TabView {
     if (!this.#view || !this.#bounds) return;
     const { width, height, scale } = this.#pageSize ?? { ...this.#bounds, scale: 1 };
     const { x, y } = this.#bounds;
-    let place: ViewPlace = { bounds: { x, y, width, height }, scale, state: this.#state };
+    const isSized = this.#pageSize !== undefined;
+    let place: ViewPlace = { bounds: { x, y, width, height }, scale, isSized, state: this.#state };
     if (this.#state === "painted") {
       // A screenshot lacks what lies outside the window, and is blurred if the view is drawn small, so use as much of
       // the window as possible.
       const room = this.#window.contentSize;
       const fitting = Math.min(1, room.width / width, room.height / height);
-      place = { bounds: { x: 0, y: 0, width, height }, scale: fitting, state: "painted" };
+      place = { ...place, bounds: { x: 0, y: 0, width, height }, scale: fitting };
     }
     this.#frame?.tell("placeView", this.#view.id, place);
   }
