@@ -16,7 +16,7 @@ interface MarkdownProps {
   growing?: boolean;
 }
 
-/** Renders an answer of the agent. HTML is shown as text, and nothing in it can load anything. */
+/** Renders an answer of the agent. HTML but for line breaks is shown as text, and nothing in it can load anything. */
 export function Markdown({ text: whole, growing = false }: MarkdownProps) {
   const [isWhole, setWhole] = useState(false);
   const source = isWhole ? whole : cutText(whole, DRAWN_AT_FIRST);
@@ -244,7 +244,8 @@ function drawSpan(token: Token): ComponentChildren {
     case "escape":
       return drawInlineOf(token);
     default:
-      return token.raw;
+      // In a table's cell, nothing else can break a line.
+      return /^<br\s*\/?>$/i.test(token.raw) ? <br /> : token.raw;
   }
 }
 

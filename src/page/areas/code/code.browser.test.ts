@@ -897,6 +897,12 @@ test("Enter sends after a choice, ends a renaming once, and a number behind # st
   await expect.poll(async () => (await sent(page, "agent/start")).length).toBe(2);
 });
 
+test("a line that the agent breaks in a table's cell is broken", async () => {
+  const page = await openPage(browser, folder, "code/busy");
+  const cell = page.getByRole("cell", { name: "maiúsculas" });
+  await expect.poll(() => cell.innerText()).toBe("maiúsculas\ne minúsculas");
+});
+
 test("in a low window nothing moves when the console gets the keyboard or loses it", async () => {
   const page = await openPage(browser, folder, "code/running", { width: 940, height: 600 });
   const allow = page.getByRole("button", { name: "Permitir uma vez" });

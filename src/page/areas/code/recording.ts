@@ -278,7 +278,7 @@ export const busy = record({
           kind: "assistant",
           partId: "omp:2:0",
           at: now - HOUR + 95_000,
-          text: "Um teste falha:\n\n| teste | resultado |\n|---|---|\n| nomes herdados | **falha** |\n| maiúsculas | passa |\n\n```ts\nconst MODIFIERS = new Set(['Ctrl', 'Shift']);\n// agora sem herança\n```\n\n1. Troque o objeto por um `Set`.\n2. Veja [a documentação](https://example.com).\n\n- [x] causa encontrada\n- [ ] corrigida",
+          text: "Um teste falha:\n\n| teste | resultado |\n|---|---|\n| nomes herdados | **falha** |\n| maiúsculas<br>e minúsculas | passa |\n\n```ts\nconst MODIFIERS = new Set(['Ctrl', 'Shift']);\n// agora sem herança\n```\n\n1. Troque o objeto por um `Set`.\n2. Veja [a documentação](https://example.com).\n\n- [x] causa encontrada\n- [ ] corrigida",
         },
         {
           kind: "user",
