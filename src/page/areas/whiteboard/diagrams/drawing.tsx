@@ -7,6 +7,10 @@ interface DrawingProps {
   width: number;
   height: number;
   label: string;
+  /** Told to a screen reader, which can't follow lines. */
+  arrows: readonly { from: string; to: string; label?: string }[];
+  /** Labels of what the arrows connect, by key. */
+  ends: Readonly<Record<string, string>>;
   /** The id of the arrowhead. */
   tip: string;
   /** The drawing contains buttons. */
@@ -15,7 +19,9 @@ interface DrawingProps {
 }
 
 /** A diagram in its natural size, or slightly smaller if it fits then. */
-export function Drawing({ width, height, label, tip, isActive = false, children }: DrawingProps) {
+export function Drawing(props: DrawingProps) {
+  const { width, height, label, arrows, ends, tip, isActive = false, children } = props;
+  const told = arrows.map(({ from, to, label }) => `${ends[from]} → ${ends[to]}${label ? `: ${label}` : ""}`);
   return (
     <div class="drawing">
       <svg
@@ -23,6 +29,7 @@ export function Drawing({ width, height, label, tip, isActive = false, children 
         style={{ width: `clamp(${width * LEAST_SCALE}px, 100%, ${width}px)` }}
         role={isActive ? "group" : "img"}
         aria-label={label}
+        aria-description={told.join("; ")}
       >
         <defs>
           <marker id={tip} viewBox="0 0 8 8" refX="7" refY="4" markerWidth="7" markerHeight="7" orient="auto">

@@ -19,6 +19,8 @@ export function FlowDiagram({ block, session }: { block: FlowDiagramBlock; sessi
         height={height}
         tip={tip}
         label={texts.flow(block.title, boxes.length, links.length)}
+        arrows={block.edges}
+        ends={Object.fromEntries(block.nodes.map(({ key, label }) => [key, label]))}
         isActive={boxes.some(({ node }) => node.path !== undefined)}
       >
         {links.map(({ path }, index) => (

@@ -14,7 +14,14 @@ export function SequenceDiagram({ block }: { block: SequenceBlock }) {
   );
   const names = actors.map(({ name }) => name);
   return (
-    <Drawing width={width} height={height} tip={tip} label={texts.sequence(block.title, names)}>
+    <Drawing
+      width={width}
+      height={height}
+      tip={tip}
+      label={texts.sequence(block.title, names)}
+      arrows={block.steps}
+      ends={block.actors}
+    >
       {actors.map(({ key, label, name, x, width: wide }) => (
         <g key={key}>
           {name !== label && <title>{label}</title>}
