@@ -21,9 +21,9 @@ test("a command reaches the host as it is written", () => {
     identityFile: "~/keys/id",
   };
   const { command, args } = buildRemoteCommand(target, ["echo", "it's"]);
-  expect([command, args[0]]).toEqual(["ssh", "-T"]);
+  expect([command, ...args.slice(0, 2)]).toEqual(["ssh", "-T", "-C"]);
   expect(args).toContain("StrictHostKeyChecking=yes");
-  expect(args.slice(31, -1)).toEqual([
+  expect(args.slice(32, -1)).toEqual([
     ...["-p", "2222", "-l", "dev", "-i", `${homedir()}/keys/id`, "--", "build-box"],
   ]);
   expect(buildRemoteCommand({ kind: "ssh", host: "[2001:db8::5]" }, ["true"]).args).toContain("2001:db8::5");

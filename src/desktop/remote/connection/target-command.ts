@@ -72,6 +72,9 @@ export function dockerContext({ context }: Extract<RemoteTarget, { kind: "docker
 function sshArguments({ host, user, port, identityFile }: Extract<RemoteTarget, { kind: "ssh" }>): string[] {
   return [
     "-T",
+    // Each piece of an answer comes with the same long ids: compressed, a slow line carries twenty times as many.
+    // "Compression=yes" would keep clients that can't compress from connecting.
+    "-C",
     ...SSH_OPTIONS.flatMap((option) => ["-o", option]),
     ...(port === undefined ? [] : ["-p", String(port)]),
     ...(user === undefined ? [] : ["-l", user]),
