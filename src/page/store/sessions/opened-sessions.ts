@@ -57,6 +57,8 @@ export interface OpenedSessions {
   byKey(key: string): Session | undefined;
   /** In the order of their last opening. */
   all(): Session[];
+  /** Whether the session is not shown, and nothing goes on or waits in it. */
+  isResting(session: Session): boolean;
   add(session: Session): void;
   /** Marks the session as opened now, so that it stays in memory longest. */
   touch(session: Session): void;
@@ -136,18 +138,17 @@ export function createOpenedSessions(
     opened.delete(session);
     for (const [key, keyed] of keys) if (keyed === session) keys.delete(key);
   };
+  const isResting = (session: Session) =>
+    session.id.peek() !== null &&
+    !layout.panes.peek().includes(session.id.peek() ?? "") &&
+    session.status.peek() !== "running" &&
+    !isInUse(session) &&
+    session.followUps.peek().length === 0;
   const letOldestGo = () => {
     // The last one is the session being opened now.
     const others = [...opened.keys()].slice(0, -1);
-    const idle = others.filter(
-      (session) =>
-        session.id.peek() !== null &&
-        !layout.panes.peek().includes(session.id.peek() ?? "") &&
-        session.status.peek() !== "running" &&
-        !isInUse(session) &&
-        session.followUps.peek().length === 0,
-    );
-    for (const session of idle.slice(0, Math.max(0, opened.size - KEPT_SESSIONS))) letGo(session);
+    const resting = others.filter(isResting);
+    for (const session of resting.slice(0, Math.max(0, opened.size - KEPT_SESSIONS))) letGo(session);
   };
 
   const add = (session: Session) => {
@@ -169,6 +170,7 @@ export function createOpenedSessions(
   return {
     byKey: (key) => keys.get(key),
     all: () => [...opened.keys()],
+    isResting,
     add,
     touch(session) {
       const stopKeeping = opened.get(session);

@@ -203,6 +203,26 @@ test("a session that was left behind shows what it missed while the page stood s
   await vi.waitFor(() => expect(session.turns.value).toHaveLength(1));
 });
 
+test("when a host is back, only the conversations that are shown or in which something waits are read at once", async () => {
+  const read: string[] = [];
+  const { layout, send, sessions } = openWorkbench({
+    ...many,
+    "sessions/timeline": ({ sessionId }) => {
+      read.push(sessionId);
+      return { entries: [] };
+    },
+  });
+  const opened = ["s1", "s2", "s3"].map(sessions.open);
+  await vi.waitFor(() => expect(opened.every(({ history }) => history.value === "read")).toBe(true));
+  layout.panes.value = ["s1"];
+  write(sessions.open("s2"), "unsent");
+  read.length = 0;
+  for (const id of ["s3", "s2", "s1"]) await send(id, { type: "timeline-invalidated" });
+  expect(read).toEqual(["s2", "s1"]);
+  sessions.open("s3");
+  expect(read).toEqual(["s2", "s1", "s3"]);
+});
+
 test("whoever comes back to the window reads a conversation again only when another program went on with it", async () => {
   let updatedAt = 1;
   let status: "idle" | "running" = "idle";

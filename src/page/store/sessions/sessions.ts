@@ -112,14 +112,16 @@ function openSession(known: KnownSessions, sessionId: string): Session {
   return session;
 }
 
-function takeEvent({ now, readings }: KnownSessions, session: Session, event: AgentEvent): void {
+function takeEvent({ now, opened, readings }: KnownSessions, session: Session, event: AgentEvent): void {
   const startsByItself =
     event.type === "status" && event.status === "running" && session.status.peek() !== "running";
   if (event.type === "request-returned") takeReturned(session, event.request);
   else applyAgentEvent(session, event, now());
   if (session.status.peek() === "running") readings.follow(session);
+  // A host that is back invalidates all its conversations at once, and its line may be slow.
+  if (event.type === "timeline-invalidated" && opened.isResting(session)) readings.putOff(session);
   // The request of a run that another program has started is only in the history.
-  if (startsByItself || event.type === "timeline-invalidated") void readings.read(session);
+  else if (startsByItself || event.type === "timeline-invalidated") void readings.read(session);
 }
 
 /** The page was loaded anew while the session was starting. */
