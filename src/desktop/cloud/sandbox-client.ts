@@ -40,7 +40,12 @@ export async function askSandbox(path: string, request: SandboxRequest = {}): Pr
   const { method = "GET", body, timeoutMs = REQUEST_TIMEOUT_MS } = request;
   const answer = await openSandbox(path, {
     method,
-    headers: { accept: "application/json", ...(body && { "content-type": "application/json" }) },
+    headers: {
+      accept: "application/json",
+      // A whole conversation may come over a slow line.
+      "accept-encoding": "gzip",
+      ...(body && { "content-type": "application/json" }),
+    },
     ...(body && { body: JSON.stringify(body) }),
     signal: AbortSignal.timeout(timeoutMs),
   });

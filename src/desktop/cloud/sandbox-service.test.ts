@@ -84,6 +84,11 @@ test("what a service lacks is no failure", async () => {
   expect(await ask("app/sandbox/github", { refresh: true })).toEqual({ ok: true, refreshError });
 });
 
+test("the service is asked to compress its answers", async () => {
+  await ask("app/environments/list");
+  expect(gateway.requests.at(-1)?.headers).toMatchObject({ "accept-encoding": "gzip" });
+});
+
 test("a session goes before a key, and only its own account tells whether it has ended", async () => {
   const check = () => checkSandboxCredential(expired);
   gateway.play({ route: "/sessions", status: 401 });
