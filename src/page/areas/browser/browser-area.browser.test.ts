@@ -56,6 +56,20 @@ test("what one types on when a page has left doesn't get into the request", asyn
   expect(await field.inputValue()).toBe("");
 });
 
+test("the agent's board doesn't take the place of a panel in which the person writes", async () => {
+  const page = await openPage(browser, folder, "browser/atWork");
+  const address = page.getByRole("textbox", { name: "Endereço" });
+  const draw = () =>
+    page.evaluate(`vorq.play.tell({ kind: "whiteboard-changed", sessionId: "s1", revision: 1 })`);
+  await address.focus();
+  await draw();
+  await page.keyboard.type("loja");
+  expect(await address.inputValue()).toBe("loja");
+  await page.getByRole("textbox", { name: "Mensagem para o agente" }).focus();
+  await draw();
+  await address.waitFor({ state: "detached" });
+});
+
 test("when no page can be opened any more, those of other sessions can be closed", async () => {
   const page = await openPage(browser, folder, "browser/full");
   await page.getByRole("button", { name: /^Tabela 12 \S/ }).waitFor();

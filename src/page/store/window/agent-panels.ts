@@ -17,8 +17,18 @@ interface Parts {
 }
 
 /**
+ * Whether the person may be writing in the open panel, such as a password in the terminal. What they type on would
+ * become a request if another panel took its place. A web page has the keyboard outside of this document.
+ */
+function mayWriteIn(panel: string | null): boolean {
+  if (panel === null) return false;
+  const isInPanel = document.activeElement?.matches(".panel :is(input, textarea)");
+  return isInPanel || (panel === BROWSER && !document.hasFocus());
+}
+
+/**
  * Opens the panel that the agent begins to use: the board on which it draws, or the page on which it wants to act. If
- * the person closes it, it stays closed until the next run.
+ * the person closes it, it stays closed until the next run. While they write in another one, that stays.
  */
 export function showAgentPanels({ go, host, layout, sessions }: Parts): void {
   const shown = { [BOARD]: new WeakMap<Session, number | null>(), [BROWSER]: new WeakMap() };
@@ -27,6 +37,7 @@ export function showAgentPanels({ go, host, layout, sessions }: Parts): void {
     if (!session || place.tab !== "agent" || place.session !== session) return;
     const { startedAt, status } = session;
     if (status.peek() !== "running" || shown[panel].get(session) === startedAt.peek()) return;
+    if (layout.panel.peek() !== panel && mayWriteIn(layout.panel.peek())) return;
     shown[panel].set(session, startedAt.peek());
     layout.panel.value = panel;
   };
