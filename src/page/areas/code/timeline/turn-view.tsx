@@ -22,7 +22,7 @@ import { RequestPictures, RequestStrip } from "./request.tsx";
 import { HOOK_TOOL } from "./steps/hook-text.ts";
 import { ChoreStep, StepRow, ThoughtStep, ToolStep } from "./steps/step.tsx";
 import { texts } from "./texts.ts";
-import { type Block, blocksOf, hasFailed, isStep, mayHaveChangedFiles, opensApp, workDone } from "./work.ts";
+import { type Block, blocksOf, hasFailed, isStep, mayHaveChangedFiles, workDone } from "./work.ts";
 
 /** More items at once would only be scrolled past. */
 const SHOWN_AT_ONCE = 100;
@@ -155,8 +155,7 @@ interface WorkProps {
 function Work({ session, turn, work, newestEdit, found }: WorkProps) {
   const { settings } = useWorkbench();
   const { items, spanMs } = work;
-  const staysInSight = (item: Item) =>
-    hasFailed(item, turn) || opensApp(item) || isUnfinished(session, turn, item);
+  const staysInSight = (item: Item) => hasFailed(item, turn) || isUnfinished(session, turn, item);
   const isFolded = work.isFolded && !items.every(staysInSight);
   // A block in which the person has opened something stays open when the turn ends, and also after that is closed.
   const isHeld = useRef(false);

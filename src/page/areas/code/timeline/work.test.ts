@@ -35,6 +35,25 @@ test("work folds when the turn is over, and only remarks between two steps fold 
   ]);
 });
 
+test("a connector's view keeps its place when the turn is over, since the person may be writing in it", () => {
+  const form = tool("form");
+  const app = { instanceId: "1", serverId: "s", toolName: "form", resourceUri: "ui://form" };
+  form.result.value = { output: "", isError: false, app };
+  const items = [
+    tool("read"),
+    tool("read"),
+    says("Here is the form."),
+    form,
+    tool("read"),
+    says("Fill it in."),
+  ];
+  for (const isRunning of [true, false]) {
+    const turn = newTurn(null, items);
+    turn.running.value = isRunning;
+    expect(blocksOf(turn)).toContainEqual({ kind: "work", items: [form], isFolded: false, spanMs: null });
+  }
+});
+
 test("the agent's last word stays in sight when the host adds one", () => {
   const added = newText("answer", "It stopped at the limit.", false, true);
   expect(inShort([tool("read"), says("It begins"), added], false)).toEqual(["open 1", "answer", "answer"]);

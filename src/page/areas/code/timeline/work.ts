@@ -42,6 +42,12 @@ export function blocksOf(turn: Turn, isSpread = turn.running.value): Block[] {
       closeWork(item === lastAnswer ? (turn.endedAt ?? item.endedAt) : (item.startedAt ?? item.endedAt));
       blocks.push({ kind: "answer", item });
       begin = item.endedAt;
+    } else if (item.kind === "tool" && opensApp(item)) {
+      // A block of its own, which stays as it is when the others are folded: the person may be writing in the view.
+      closeWork(item.startedAt);
+      steps.push(item);
+      closeWork(item.endedAt);
+      begin = item.endedAt;
     } else {
       steps.push(item);
     }
@@ -75,7 +81,7 @@ function isSameDeed(one: ToolItem, other: ToolItem): boolean {
 const isDone = ({ result, isRefused }: ToolItem) =>
   result.value !== null && !result.value.isError && !isRefused.value;
 
-/** An app's view stays visible, since it is there to be used. */
+/** An app's view is never folded, since it is there to be used. */
 export const opensApp = (item: Item) => item.kind === "tool" && item.result.value?.app !== undefined;
 
 interface WorkDone {
