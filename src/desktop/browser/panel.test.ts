@@ -145,6 +145,22 @@ test("each session sees its own page, or the person's, in the panel's place", as
   await opening;
 });
 
+test("an agent opens no page over the one in which the person is, and can't close it unnoticed", async () => {
+  post("context", "one");
+  post("visible", true);
+  await ask("navigate", "https://mine.example");
+  commit("https://mine.example/");
+  Object.defineProperty(tabs[0]?.page, "focused", { value: true });
+  const opening = act({ action: "open_tab", url: "https://one.example" })?.catch(() => {});
+  await begun();
+  expect(tabs.map((tab) => tab.state)).toEqual(["shown", "painted"]);
+  await control({ command: "attach", sessionId: "one" });
+  await act({ action: "release_session" });
+  await opening;
+  const told = page.sent.filter(({ channel }) => channel === "vorq:browser/state").map(({ value }) => value);
+  expect(told).toContainEqual(expect.objectContaining({ hadKeyboard: true }));
+});
+
 test("what the person does comes first, and only what they touch is taken from its agent", async () => {
   post("context", "one");
   post("visible", true);

@@ -83,7 +83,10 @@ export class BrowserTabs {
     return this.#tabs.get(id);
   }
 
-  /** Opens a tab for the person (null) or for an agent. An agent's tab is only shown if the panel has none. */
+  /**
+   * Opens a tab for the person (null) or for an agent. An agent's tab is only shown if the panel has none, and doesn't
+   * take the place of a page in which the person is.
+   */
   open(sessionId: string | null): BrowserTab {
     if (this.isFull) {
       throw new Error(`Close a browser tab before opening another. The limit is ${MAX_BROWSER_TABS}.`);
@@ -98,8 +101,9 @@ export class BrowserTabs {
     this.#tabs.set(tab.id, tab);
     view.forwardKeys(belongsToWorkbench, ({ composing, ...press }) => pressed(press));
     view.page.on("destroyed", () => this.close(tab));
-    const isWanted =
-      sessionId === null || (sessionId === this.#sessionId && this.#isVisible && !this.#current?.sessionId);
+    const shown = this.#current;
+    const isFree = this.#isVisible && !shown?.sessionId && !shown?.view.page.focused;
+    const isWanted = sessionId === null || (sessionId === this.#sessionId && isFree);
     if (isWanted) this.select(tab);
     else this.#place(tab);
     return tab;
@@ -118,6 +122,8 @@ export class BrowserTabs {
     clearTimeout(tab.rest);
     tab.navigation.dispose();
     for (const [sessionId, id] of this.#selected) if (id === tab.id) this.#selected.delete(sessionId);
+    // An agent can close a page in which the person is.
+    if (tab.view.page.focused) this.#options.showState({ ...EMPTY_BROWSER_STATE, hadKeyboard: true });
     tab.view.close();
     if (this.#current === tab) this.#show(this.all.find(({ sessionId }) => sessionId === this.#sessionId));
     this.#options.changed();

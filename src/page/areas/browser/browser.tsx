@@ -16,7 +16,6 @@ import { useWorkbench } from "../../store/workbench.ts";
 import { Failure, useAction } from "../../ui/action.tsx";
 import { useAnnounced } from "../../ui/announce.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
-import { dropRest } from "../../ui/keyboard/drop-rest.ts";
 import { useRoving } from "../../ui/keyboard/roving.ts";
 import { Mark } from "../../ui/mark.tsx";
 import { folderName } from "../../words/folders.ts";
@@ -51,9 +50,7 @@ export default function Browser({ session }: { session: Session }) {
     place.current?.focus();
   };
   useLayoutEffect(() => {
-    if (!page.hadKeyboard) return;
-    dropRest();
-    place.current?.focus();
+    if (page.hadKeyboard) place.current?.focus();
   }, [page]);
   useEffect(() => {
     // Move the keyboard into a page that the person has just opened, as soon as it is there.

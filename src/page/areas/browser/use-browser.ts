@@ -6,6 +6,7 @@ import {
   type ForwardedShortcut,
 } from "../../../shared/browser/browser-state.ts";
 import type { BrowserApi } from "../../../shared/protocol/page-bridge-api.ts";
+import { dropRest } from "../../ui/keyboard/drop-rest.ts";
 
 const NOBODY: BrowserAutomationState = {
   sessionId: null,
@@ -21,7 +22,12 @@ export function useBrowser(api: BrowserApi, sessionId: string | null) {
   const [page, setPage] = useState<BrowserState>(EMPTY_BROWSER_STATE);
   const [automation, setAutomation] = useState(NOBODY);
   useEffect(() => {
-    const ends = [api.onState(setPage), api.onAutomationState(setAutomation), api.onShortcut(press)];
+    const showState = (state: BrowserState) => {
+      // Not when it is drawn: the next state may have come by then.
+      if (state.hadKeyboard) dropRest();
+      setPage(state);
+    };
+    const ends = [api.onState(showState), api.onAutomationState(setAutomation), api.onShortcut(press)];
     return () => {
       for (const end of ends) end();
     };
