@@ -24,6 +24,7 @@ import "./changes.css";
 /** While the agent or a commit's hooks run, files change without an event, so the panel reads them this often. */
 const READ_WHILE_RUNNING_MS = 4000;
 
+/** In each of them, a file stays open once the person begins something in it, such as a comment. */
 type View = "uncommitted" | "branch" | "session";
 
 /** The key gives each session its own view and results. */
@@ -170,7 +171,7 @@ function Uncommitted({ session, changes }: { session: Session; changes: Changes 
         pick={(path, isPicked) => pick([path], isPicked)}
       />
       {open && (
-        <div class="review" key={open.path}>
+        <div class="review" key={open.path} onFocusIn={() => show(open.path)}>
           <div class="review-head">
             <code class="cut">{open.path}</code>
             <span class="grow" />
@@ -290,7 +291,7 @@ function OfBranch({ session, changes }: { session: Session; changes: Changes }) 
         show={show}
       />
       {open && (
-        <div class="review" key={open.path}>
+        <div class="review" key={open.path} onFocusIn={() => show(open.path)}>
           <ComparedFile
             session={session}
             path={open.path}
@@ -324,7 +325,7 @@ function OfSession({ session, place }: { session: Session; place: Place }) {
   return (
     <>
       <FileList files={paths.map((path) => ({ path, outcome: "" }))} open={open} show={show} />
-      <div class="review" key={open}>
+      <div class="review" key={open} onFocusIn={() => show(open)}>
         <ComparedFile
           session={session}
           path={open}

@@ -661,6 +661,31 @@ test("a push never comes under the pointer that has just committed", async () =>
   expect(await push.boundingBox()).toEqual(before);
 });
 
+test("the file on which the person comments stays open when the agent changes another", async () => {
+  const page = await openPage(browser, folder, "changes/uncommitted");
+  await page.locator("[data-line]").first().press("Enter");
+  const comment = page.getByRole("textbox", { name: "Comentário" });
+  await comment.pressSequentially("uma");
+  await page.evaluate(`{
+    const { app, request } = vorq;
+    const withNew = (answer) => ({ ...answer, files: ["a.ts", ...(answer.files ?? [])] });
+    vorq.request = async (method, params) => {
+      const answer = await request(method, params);
+      return method === "checkpoint/changed" ? withNew(answer) : answer;
+    };
+    vorq.app = async (method, params) => {
+      const answer = await app(method, params);
+      const { changes: [first, ...others] = [] } = answer;
+      const changes = [{ ...first, path: "a.ts" }, first, ...others];
+      return method === "app/git/inspect" ? { ...answer, snapshot: "1", changes } : answer;
+    };
+    window.dispatchEvent(new Event("focus"));
+  }`);
+  await page.getByRole("checkbox", { name: /a\.ts$/ }).waitFor();
+  await page.keyboard.type(" palavra");
+  expect(await comment.inputValue()).toBe("uma palavra");
+});
+
 test("of a review's comments the person sees all that the agent would get", async () => {
   const page = await openPage(browser, folder, "changes/reviewed");
   await page.getByText("(Apague o arquivo antes)").waitFor();
