@@ -20,6 +20,7 @@ import { createWorkbench, type Workbench, WorkbenchContext } from "./store/workb
 import { copyInLight, keepListMarks } from "./text/copied-lists.ts";
 import { drawOnlyDrawable, pasteOnlyDrawable } from "./text/drawable.ts";
 import { showKeyBesideOne } from "./ui/keyboard/chords.ts";
+import { dropRestOfFields } from "./ui/keyboard/drop-rest.ts";
 
 declare const vorq: PageBridgeApi;
 
@@ -50,6 +51,7 @@ function showWorkbench(host: Host): void {
   });
   listenToKeys(workbench);
   keepFocus();
+  dropRestOfFields();
   keepFresh(workbench);
   saveInTime(workbench);
   refuseFileDrops();

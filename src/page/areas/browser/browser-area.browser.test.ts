@@ -56,6 +56,22 @@ test("what one types on when a page has left doesn't get into the request", asyn
   expect(await field.inputValue()).toBe("");
 });
 
+test("what one types on when a field of the panel has gone doesn't get into the request", async () => {
+  const page = await openPage(browser, folder, "browser/atWork");
+  await page.getByRole("textbox", { name: "Endereço" }).focus();
+  // Within one moment, as when somebody types fast.
+  const taken = await page.evaluate(`(() => {
+    const type = (key) => {
+      const press = new KeyboardEvent("keydown", { key, bubbles: true, cancelable: true });
+      return !document.activeElement.dispatchEvent(press);
+    };
+    const before = type("a");
+    document.activeElement.remove();
+    return [before, type("b"), type("Enter")];
+  })()`);
+  expect(taken).toEqual([false, true, true]);
+});
+
 test("the agent's board doesn't take the place of a panel in which the person writes", async () => {
   const page = await openPage(browser, folder, "browser/atWork");
   const address = page.getByRole("textbox", { name: "Endereço" });

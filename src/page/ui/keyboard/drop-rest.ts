@@ -1,4 +1,4 @@
-/** Who pauses for this long has seen that the page is gone. */
+/** Who pauses for this long has seen that the page or field is gone. */
 const PAUSE_MS = 1000;
 
 let typedAt = 0;
@@ -28,4 +28,33 @@ function drop(event: KeyboardEvent): void {
 function end(): void {
   window.removeEventListener("keydown", drop, true);
   window.removeEventListener("pointerdown", end, true);
+}
+
+/**
+ * A field of the side panel can also vanish while the person types in it, such as the terminal when its program ends.
+ * What leads on by itself, such as Enter in a form, is no such end.
+ */
+export function dropRestOfFields(): void {
+  let field: Element | undefined;
+  let at = 0;
+  const forget = () => {
+    field = undefined;
+  };
+  const follow = (event: KeyboardEvent) => {
+    const { key, target, ctrlKey, metaKey, altKey } = event;
+    if (["Shift", "AltGraph", "Dead"].includes(key)) return;
+    if (key.length > 1 || ctrlKey || metaKey || altKey) return forget();
+    const now = performance.now();
+    if (field && !field.checkVisibility() && now - at < PAUSE_MS) {
+      forget();
+      dropRest();
+      event.preventDefault();
+      event.stopImmediatePropagation();
+      return;
+    }
+    field = target instanceof Element && target.matches(".panel :is(input, textarea)") ? target : undefined;
+    at = now;
+  };
+  window.addEventListener("keydown", follow, true);
+  window.addEventListener("pointerdown", forget, true);
 }
