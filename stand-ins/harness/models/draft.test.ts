@@ -14,6 +14,14 @@ test.each([
   expect(draft.faults.size).toBe(0);
 });
 
+test("a model is told where its arguments can't be read, since it gets them back as none", () => {
+  const draft = new MessageDraft(() => {});
+  draft.call("0", "call_1", "grep");
+  draft.callArguments("0", String.raw`{"pattern":"price\.total"}`);
+  draft.closeAll();
+  expect(draft.faults.get("call_1")).toContain(String.raw`: {"pattern":"price\.total`);
+});
+
 test("arguments that come with the call itself are kept, unless they follow in pieces", () => {
   const draft = new MessageDraft(() => {});
   draft.call("0", "call_1", "read", { path: "a" });

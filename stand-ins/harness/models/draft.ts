@@ -16,6 +16,8 @@ interface OpenPart {
 
 /** An index that no part of an answer has. */
 const WAIT = -1;
+/** This much of unreadable arguments is told before and after the fault. */
+const NEAR = 60;
 
 /**
  * An assistant message while it is being streamed. `key` is the protocol's identifier of a part. If the connection
@@ -157,14 +159,19 @@ export class MessageDraft {
 
   #readArguments(part: ToolCallPart, json: string): void {
     if (json.trim() === "") return;
+    const written = withEscapes(json);
     try {
-      const value: unknown = JSON.parse(withEscapes(json));
+      const value: unknown = JSON.parse(written);
       // Some servers encode the arguments twice.
       const args = asRecord(typeof value === "string" ? parseJson(value) : value);
       if (args) part.arguments = args;
       else this.faults.set(part.id, "The arguments must be a JSON object.");
     } catch (error) {
-      this.faults.set(part.id, `The arguments are not valid JSON: ${errorMessage(error)}`);
+      const reason = errorMessage(error);
+      const place = Number(/at position (\d+)/.exec(reason)?.[1]);
+      // The model gets the call back without its arguments, so it would not see what it wrote.
+      const there = place ? ` in: ${written.slice(Math.max(0, place - NEAR), place + NEAR)}` : "";
+      this.faults.set(part.id, `The arguments are not valid JSON: ${reason}${there}`);
     }
   }
 }
