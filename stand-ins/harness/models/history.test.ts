@@ -42,3 +42,15 @@ test("what was read once never has a server refuse the conversation", () => {
   expect(words?.content).toMatchObject([{ text: /can't see/ }, { text: /No picture/ }]);
   expect(others?.content).toHaveLength(1);
 });
+
+test("in a conversation of several days, the model can tell which requests are today's", () => {
+  const said = (day: number, content: string): Message => ({
+    ...{ role: "user", content },
+    timestamp: new Date(2027, 0, day, 12).getTime(),
+  });
+  const messages = [said(1, "Begin."), said(1, "Go on."), said(2, "Sum up today.")];
+  expect(sendable(messages, model).map(({ content }) => content)).toEqual([
+    ...["Begin.", "Go on."],
+    ...["[The person went on here on 2027-01-02.]", "Sum up today."],
+  ]);
+});

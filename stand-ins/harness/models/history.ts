@@ -129,13 +129,27 @@ function refusals(messages: readonly Message[], { id, provider }: Model): Messag
   });
 }
 
-/** The conversation as the model is told it: without what it has refused, and with a note where the person stopped it. */
+/**
+ * The conversation as the model is told it: without what it has refused, and with notes where the person stopped it and
+ * where they went on another day. Otherwise it would tell all of a long conversation as the work of today.
+ */
 export function told(messages: readonly Message[], model: Model): Message[] {
+  let lastDay: string | undefined;
   return withoutRefused(messages, model).flatMap((message): Message[] => {
-    if (message.role !== "assistant" || message.stopReason !== "aborted") return [message];
-    return [message, { role: "user", content: STOPPED, timestamp: message.timestamp }];
+    const { role, timestamp } = message;
+    const note = (content: string): Message => ({ role: "user", content, timestamp });
+    if (role === "user") {
+      // A summary has no time, and may be of any day.
+      const day = timestamp === 0 ? "" : dayOf(timestamp);
+      const isOther = day !== "" && lastDay !== undefined && day !== lastDay;
+      lastDay = day;
+      return isOther ? [note(`[The person went on here on ${day}.]`), message] : [message];
+    }
+    return role === "assistant" && message.stopReason === "aborted" ? [message, note(STOPPED)] : [message];
   });
 }
+
+export const dayOf = (time: number) => new Date(time).toLocaleDateString("sv");
 
 /** Without this, the model would do what it was stopped at together with the next request. */
 const STOPPED =

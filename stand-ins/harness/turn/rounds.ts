@@ -5,6 +5,7 @@ import { type Message, type ModelUsage, NO_USAGE, type StopReason, textOf } from
 import { askModel, type Outcome, pauseAloud, type Question } from "../models/ask-model.ts";
 import { MessageDraft } from "../models/draft.ts";
 import { ModelFailure } from "../models/event-stream.ts";
+import { dayOf } from "../models/history.ts";
 import { offeredName } from "../models/tool-schemas.ts";
 import { sendFrame } from "../output.ts";
 import { type Session, thinkingLevel } from "../session.ts";
@@ -206,11 +207,6 @@ export function contextTokens(session: Session): number {
   return estimatedTokens([instructions, ...messages, ...tools]);
 }
 
-/** The date without the time, since servers can only cache requests that begin alike. */
-function today(): string {
-  return new Date().toLocaleDateString("sv");
-}
-
 function instructions({ start }: Session): string {
   // Who plans or only reviews would otherwise be told to do what their own instructions forbid.
   const [mayEdit, mayRun] = ["edit", "bash"].map((tool) => start.tools.includes(tool));
@@ -221,7 +217,8 @@ function instructions({ start }: Session): string {
     ? "Each command runs in a new shell without a terminal: `cd` and variables don't last, and what should go on running belongs into the background, with its output in a file. Commit, push and delete only what you were asked to."
     : "You can't run commands here, also if you read below that you may.";
   const own = [
-    `You are a coding agent. You work in the folder ${start.cwd} (${process.platform}) with the tools you are given; paths are relative to it. Today is ${today()}.`,
+    // The date without the time, since servers can only cache requests that begin alike.
+    `You are a coding agent. You work in the folder ${start.cwd} (${process.platform}) with the tools you are given; paths are relative to it. Today is ${dayOf(Date.now())}.`,
     `Find out before you assume: read what you are about to change.${change}`,
     `Calls that don't need each other's results belong into one answer. ${commands}`,
     "Files that the person attached are listed at the end of their message: look at them with `read`.",
