@@ -288,8 +288,9 @@ test.each([
 test.each([
   [{ tool: "bash", args: { command: "ls" } }, 'There is no tool "bash"'],
   [{ tool: "write", args: { path: "../a" } }, 'argument "content"'],
+  [{ tool: "read", args: { path: "/workspace/nowhere/a.ts" } }, "There is no /workspace/nowhere/a.ts"],
 ])("nobody is asked to allow what can't be done: %j", async (call, problem) => {
-  const harness = await ready({ approvalMode: "write", tools: "write", scripts: { call: [call] } });
+  const harness = await ready({ approvalMode: "write", tools: "read,write", scripts: { call: [call] } });
   await harness.request("prompt", { message: "[[play:call]]" });
   const end = await harness.next("tool_execution_end");
   expect(end.isError).toBe(true);

@@ -1,4 +1,6 @@
+import { existsSync } from "node:fs";
 import { homedir } from "node:os";
+import { isAbsolute } from "node:path";
 import { isGitsOwn, pathInside } from "../../../src/host/files/path-containment.ts";
 import { aroundChange, editedTexts } from "../../../src/host/harness/history/tool-result.ts";
 import { isMcpToolName } from "../../../src/shared/permissions/mcp-tool-names.ts";
@@ -230,7 +232,7 @@ function nativeCall({ start }: Session, call: ToolCallPart): NativeCall | string
   const tool = NATIVE_TOOLS.find((native) => native.name === name);
   if (!tool || !start.tools.includes(name)) return `There is no tool "${name}".`;
   const { args, fault } = correctedArguments(call, tool.parameters);
-  return fault ?? homeFault(args) ?? { tool, args };
+  return fault ?? homeFault(args) ?? missingFault(name, args, start.cwd) ?? { tool, args };
 }
 
 /** The arguments that the model meant, and what is wrong with them. The call stays as it is: its server gets it back so. */
@@ -262,6 +264,13 @@ async function runNative(
 function homeFault({ path, cwd }: JsonRecord): string | undefined {
   const isInHome = [path, cwd].some((given) => /^~(?:[\\/]|$)/.test(str(given)));
   return isInHome ? `"~" only works in commands: write ${homedir()} instead.` : undefined;
+}
+
+/** Some models begin paths as if they worked elsewhere, such as in "/workspace": nobody should have to allow that. */
+function missingFault(tool: string, { path, cwd }: JsonRecord, folder: string): string | undefined {
+  const needed = tool === "write" ? [cwd] : [path, cwd];
+  const missing = needed.map(str).find((given) => isAbsolute(given) && !existsSync(given));
+  return missing && `There is no ${missing}: you work in ${folder}, and paths are relative to it.`;
 }
 
 async function askPerson(
