@@ -78,7 +78,10 @@ export const NATIVE_TOOLS: readonly NativeTool[] = [
     parameters: object(
       {
         command: text("The command."),
-        cwd: text("Another folder to run it in."),
+        // The workbench offers to allow a command for the whole session only if all of it stands in the command.
+        cwd: text(
+          "Another folder to run it in. Prefer `cd` in the command: the person may have to allow this each time.",
+        ),
         env: { type: "object", additionalProperties: { type: "string" }, description: "Further variables." },
         timeout: {
           type: "integer",
