@@ -461,6 +461,17 @@ test("what the person makes during a request is named also when the agent then a
   expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ changedSince: ["todo.md"] });
 });
 
+test("what the person saves in a file while the agent asks whether it may write there is named", async () => {
+  host.write("todo.md", "old\n");
+  const { sessionId: id } = await host.agent.start(host.turn("run `echo 1 >> todo.md`"));
+  const { request } = await host.next("permission-asked");
+  host.write("todo.md", "old\nmine\n");
+  await wait(100);
+  await host.agent.replyPermission(id, request.id, "once");
+  await host.next("done");
+  expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ changedSince: ["todo.md"] });
+});
+
 test("what another session has written beside a command stays, and is named if the command wrote it too", async () => {
   host.script("theirs", [
     { tool: "write", args: { path: "a.txt", content: "theirs" } },

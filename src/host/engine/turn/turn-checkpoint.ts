@@ -13,7 +13,7 @@ import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
 import type { ActiveTool } from "../state/turns/active-tools.ts";
 import type { TurnRun } from "../state/turns/turn-run.ts";
-import { beginStep, newWork, type TurnWork, type WorkStep } from "../state/turns/turn-work.ts";
+import { beginStep, newWork, noteNames, type TurnWork, type WorkStep } from "../state/turns/turn-work.ts";
 import { broughtMeanwhile } from "./brought-files.ts";
 import { filesNamedBy } from "./command-text.ts";
 import { editsOf } from "./found-by-edits.ts";
@@ -177,7 +177,7 @@ export function toolBegins(engine: Engine, session: LiveSession, run: TurnRun, t
   const step = beginStep(workOf(engine, session, run), run.askedAt);
   const { command, cwd } = tool.args;
   if (typeof command === "string") {
-    step.names = filesNamedBy(command, resolve(session.cwd, asString(cwd) ?? ""));
+    noteNames(step, filesNamedBy(command, resolve(session.cwd, asString(cwd) ?? "")));
     step.isWithoutGit = !mayRunGit(command);
   }
   run.openSteps.set(tool.callId, step);

@@ -50,6 +50,9 @@ export async function changesOfOthers(
   }));
   const elsewhere = work.elsewhere.map((step) => ({ ...step, only: located(step.only) }));
   const commands = steps.filter(({ only }) => !only);
+  const savedBefore = steps.flatMap(({ savedBefore: saved = [] }) =>
+    saved.map(([path, at]) => ({ path: repositoryPath(root, realLocation(cwd, path)), at })),
+  );
   const edited = new Set(steps.flatMap(({ edits }) => [...(edits?.keys() ?? [])]));
   const atStart = await digestsIn(
     root,
@@ -74,7 +77,8 @@ export async function changesOfOthers(
     const { mtimeMs = 0, birthtimeMs = 0, ctimeMs = 0 } = entryAt(join(root, path)) ?? {};
     // The work has renamed its folder, and nobody has touched the file itself.
     if (meanwhile.length > 0 && ctimeMs < work.since + ahead - tick) continue;
-    const isGiven = [mtimeMs, birthtimeMs]
+    const saved = savedBefore.flatMap((file) => (file.path === path ? [file.at] : []));
+    const isGiven = [mtimeMs, birthtimeMs, ...saved]
       .map((moment) => Math.floor(moment - ahead))
       .some((moment) => moment >= work.since && !steps.some(ranAt(moment, tick)));
     const isBefore = time >= work.since && able.every(({ notBefore }) => time < notBefore - COARSE_MS);

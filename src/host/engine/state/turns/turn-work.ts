@@ -1,3 +1,5 @@
+import { entryAt } from "../../../files/entry-at.ts";
+
 /** A tool, command or hook that ran: from when to when, and which files it may have written. */
 export interface WorkStep {
   /** The host may learn late that a step has begun: the true time is between these two. */
@@ -8,6 +10,8 @@ export interface WorkStep {
   only?: readonly string[];
   /** Files that a command says it writes, though it may write others too. */
   names?: readonly string[];
+  /** When these files had last been written as it began. */
+  savedBefore?: readonly (readonly [path: string, at: number])[];
   /** It is a command whose text names neither git nor a program that runs it. */
   isWithoutGit?: boolean;
   /** What the step found in the files that it edited, and what it left there. Absent: unknown. */
@@ -44,5 +48,16 @@ export function beginStep(work: TurnWork, notBefore = Date.now()): WorkStep {
 /** A step that waited for the person's permission, always the last one, begins with the answer. */
 export function beginsNow(steps: Iterable<WorkStep> = []): void {
   const asked = [...steps].at(-1);
-  if (asked) asked.notBefore = asked.startedAt = Date.now();
+  if (!asked) return;
+  asked.notBefore = asked.startedAt = Date.now();
+  if (asked.names) noteNames(asked, asked.names);
+}
+
+/** Notes which files a command names. The person may have saved them since the request began, or while a card waited. */
+export function noteNames(step: WorkStep, names: readonly string[]): void {
+  step.names = names;
+  step.savedBefore = names.flatMap((path) => {
+    const file = entryAt(path);
+    return file ? [[path, file.mtimeMs] as const] : [];
+  });
 }
