@@ -488,6 +488,15 @@ test("a push publishes exactly the named branch", async () => {
   await pushBranch(root, "reviewed", { commit: published });
   expect(git(root, "rev-parse", "--abbrev-ref", "reviewed@{upstream}")).toBe("fork/reviewed");
   git(root, "config", "remote.pushDefault", "--none");
+  git(root, "branch", "by-hand", published);
+  git(root, "push", "--quiet", "--set-upstream", "fork", "by-hand");
+  await pushBranch(root, "by-hand");
+  expect(git(root, "rev-parse", "--abbrev-ref", "by-hand@{upstream}")).toBe("fork/by-hand");
+  git(fork, "branch", "followed", "by-hand");
+  git(root, "fetch", "--quiet", "fork");
+  git(root, "branch", "--quiet", "--track", "followed", "fork/followed");
+  await pushBranch(root, "followed");
+  expect(git(root, "rev-parse", "--abbrev-ref", "followed@{upstream}")).toBe("origin/followed");
   setLanguage("en");
   await expect(pushBranch(root, "main", { commit: other })).rejects.toThrow(
     /^Couldn't push branch “main”\.[^\n]*\n.*rejected/s,

@@ -256,12 +256,17 @@ async function askForFolders(dir: string, timeoutMs?: number): Promise<Repositor
 
 /** The remote to which the person publishes this branch: those who work with a fork tell git which one it is. */
 export async function pushRemote(dir: string, branch: string): Promise<string> {
-  for (const setting of [`branch.${branch}.pushRemote`, "remote.pushDefault"]) {
-    const remote = (await runGit(["config", "--get", setting], dir)).stdout.trim();
+  const setting = async (name: string) => (await runGit(["config", "--get", name], dir)).stdout.trim();
+  for (const name of [`branch.${branch}.pushRemote`, "remote.pushDefault"]) {
+    const remote = await setting(name);
     // Said for all projects, it may name one that this project doesn't have.
     if (remote && (await pushUrl(dir, remote))) return remote;
   }
-  return "origin";
+  // Published elsewhere by hand. Of a branch that only follows another repository's, git has noted no push.
+  const remote = await setting(`branch.${branch}.remote`);
+  const options = ["--walk-reflogs", "--format=%gs", "--no-show-signature"];
+  const noted = await runGit(["log", ...options, `refs/remotes/${remote}/${branch}`, "--"], dir);
+  return noted.stdout.includes("update by push") ? remote : "origin";
 }
 
 /** The address to which the remote is pushed. */
