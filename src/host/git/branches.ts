@@ -8,6 +8,7 @@ import { assertValid, assertValidBase, branchExists, branchNameProblem, sanitize
 import { detailOf, failure, timedOutWhy } from "./command/git-failure.ts";
 import type { GitResult } from "./command/git-result.ts";
 import { runGit } from "./command/run-git.ts";
+import { readGitHubRemoteUrl } from "./remote-url.ts";
 import { currentBranch, pushRemote, pushUrl, repositoryFolders } from "./repository.ts";
 import { takeBackSwitch } from "./stopped-switch.ts";
 
@@ -237,7 +238,8 @@ export async function pushBranch(
     );
     throw commit === undefined || detail === "" ? refused : new Error(`${refused.message}\n${detail}`);
   }
-  if (commit === undefined) return;
+  // Git notes nothing of what stands at a mere address.
+  if (commit === undefined || readGitHubRemoteUrl(remote)) return;
   const followed = await runGit(["branch", `--set-upstream-to=${remote}/${name}`, name], dir);
   if (followed.ok) return;
   throw new Error(

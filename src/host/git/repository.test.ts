@@ -497,6 +497,17 @@ test("a push publishes exactly the named branch", async () => {
   git(root, "branch", "--quiet", "--track", "followed", "fork/followed");
   await pushBranch(root, "followed");
   expect(git(root, "rev-parse", "--abbrev-ref", "followed@{upstream}")).toBe("origin/followed");
+  // So GitHub's program checks out another's pull request.
+  const address = "https://example.test/ana/shop.git";
+  git(root, "config", `url.${fork}.insteadOf`, address);
+  git(root, "config", "branch.theirs.pushRemote", address);
+  git(root, "branch", "theirs", published);
+  for (const [name, place] of [["main", remote] as const, ["theirs", fork] as const]) {
+    git(root, "config", "branch.theirs.merge", `refs/heads/${name}`);
+    await pushBranch(root, "theirs", { commit: published });
+    expect(git(place, "rev-parse", "refs/heads/theirs")).toBe(published);
+    git(root, "config", "branch.theirs.remote", address);
+  }
   setLanguage("en");
   await expect(pushBranch(root, "main", { commit: other })).rejects.toThrow(
     /^Couldn't push branch “main”\.[^\n]*\n.*rejected/s,

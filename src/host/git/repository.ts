@@ -259,6 +259,9 @@ export async function pushRemote(dir: string, branch: string): Promise<string> {
   const setting = async (name: string) => (await runGit(["config", "--get", name], dir)).stdout.trim();
   for (const name of [`branch.${branch}.pushRemote`, "remote.pushDefault"]) {
     const remote = await setting(name);
+    // At another's address the branch may have another name, and only that one is open to the person.
+    const isElsewhere = readGitHubRemoteUrl(remote) !== null;
+    if (isElsewhere && (await setting(`branch.${branch}.merge`)) !== `refs/heads/${branch}`) continue;
     // Said for all projects, it may name one that this project doesn't have.
     if (remote && (await pushUrl(dir, remote))) return remote;
   }
@@ -269,8 +272,9 @@ export async function pushRemote(dir: string, branch: string): Promise<string> {
   return noted.stdout.includes("update by push") ? remote : "origin";
 }
 
-/** The address to which the remote is pushed. */
+/** The address to which the remote is pushed. Branches of others' pull requests follow an address instead of a name. */
 export async function pushUrl(dir: string, remote: string): Promise<string | null> {
+  if (readGitHubRemoteUrl(remote)) return remote;
   const result = await runGit(["remote", "get-url", "--push", remote], dir);
   return result.ok ? result.stdout.trim() || null : null;
 }
