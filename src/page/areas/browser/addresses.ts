@@ -5,11 +5,14 @@
 export function shownAddress(url: string): string {
   const short = url.replace(/^https?:\/\//, "").replace(/^([^/]+)\/$/, "$1");
   const shown = withLetters(url.startsWith(fullAddress(short)) ? short : url);
-  return shown.replace(LONG_SITE, "…$1");
+  return shown.replace(FIRST_NAMES, "…");
 }
 
-/** As much as the narrowest panel has room for. */
-const LONG_SITE = /^(?:https?:\/\/)?[^/?#]{2,}([^/?#]{20})(?=[/?#]|$)/;
+/**
+ * The names before the last dots, if the site has more signs than the narrowest panel has room for. It is never cut within
+ * a name, which could make another site of it, nor down to an ending like "com.br".
+ */
+const FIRST_NAMES = /^(?:https?:\/\/)?(?:(?=[^/?#]{22})[^./?#]+\.(?=[^:/?#]{7})(?=[^./?#]+\.))+/;
 
 /** "/análise" for "/an%C3%A1lise". Signs that are no letters or digits stay encoded, since they could mislead. */
 function withLetters(address: string): string {
