@@ -129,13 +129,15 @@ export function showTable(
 }
 
 function copyWhole(event: ClipboardEvent, rows: readonly (readonly string[])[]): void {
-  const table = element("table");
-  for (const row of rows) table.append(element("tr", {}, ...row.map((text) => element("td", {}, text))));
+  // As text, since elements for the millions of cells that a table can have would hold up the window.
+  const html = rows.map((row) => `<tr>${row.map((text) => `<td>${escaped(text)}</td>`).join("")}</tr>`);
   const lines = rows.map((row) => row.map((text) => text.replace(/\s+/g, " ")).join("\t"));
-  event.clipboardData?.setData("text/html", table.outerHTML);
+  event.clipboardData?.setData("text/html", `<table>${html.join("")}</table>`);
   event.clipboardData?.setData("text/plain", lines.join("\n"));
   event.preventDefault();
 }
+
+const escaped = (text: string) => text.replace(/[&<]/g, (sign) => `&#${sign.charCodeAt(0)};`);
 
 function cell(text: string): HTMLTableCellElement {
   const isNumber = /^(?:R\$|[$€£¥])?\s?[-+(]?[\d.,\s]*\d[\d.,\s]*%?\)?$/.test(text);
