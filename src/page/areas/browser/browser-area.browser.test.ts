@@ -40,16 +40,18 @@ test("what one types on when a page has left doesn't get into the request", asyn
   const field = page.getByRole("textbox", { name: "Mensagem para o agente" });
   await field.focus();
   await page.getByText("O agente usa esta página · clicando").waitFor();
-  const type = `document.activeElement.dispatchEvent(
-    new KeyboardEvent("keydown", { key: "s", bubbles: true, cancelable: true }),
+  const press = `(key, ctrlKey) => !document.activeElement.dispatchEvent(
+    new KeyboardEvent("keydown", { key, ctrlKey, bubbles: true, cancelable: true }),
   )`;
   // Within one moment, as when somebody types fast.
-  const isTaken = await page.evaluate(`(async () => {
+  const areTaken = await page.evaluate(`(async () => {
+    const isTaken = ${press};
     vorq.browser.showState({ ...(await vorq.browser.getState()), ready: false, loading: true, hadKeyboard: true });
     while (document.activeElement.matches("textarea")) await new Promise(requestAnimationFrame);
-    return !${type};
+    return [isTaken("s", false), isTaken("c", true)];
   })()`);
-  expect(isTaken).toBe(true);
+  // Shortcuts go on working, such as the one that stops the agent.
+  expect(areTaken).toEqual([true, false]);
   // Nor after a pause, as long as the next page is awaited.
   await page.waitForTimeout(1100);
   await page.keyboard.type("s");

@@ -19,7 +19,10 @@ function drop(event: KeyboardEvent): void {
     end();
     return;
   }
-  if (event.key.length > 1 && event.key !== "Enter") return;
+  const { key, ctrlKey, metaKey, altKey } = event;
+  if (key.length > 1 && key !== "Enter") return;
+  // Shortcuts go on working, except for pasting.
+  if ((ctrlKey || metaKey) && !altKey && key !== "Enter" && key.toLowerCase() !== "v") return;
   typedAt = now;
   event.preventDefault();
   event.stopImmediatePropagation();
