@@ -591,7 +591,11 @@ describe.skipIf(!browser)("the shell over a browser", () => {
         expect(titles()).toEqual(["The file wasn't downloaded"]);
         ask.mockClear();
       }
-      await session?.send("Runtime.evaluate", { expression: "print()" });
+      const printFrame = `
+        const inner = document.body.appendChild(document.createElement("iframe")).contentWindow;
+        inner.document.write("A receipt");
+        inner.print()`;
+      await session?.send("Runtime.evaluate", { expression: printFrame });
       await soon(() => expect(titles()).toEqual(["The page wasn't printed"]));
       ask.mockClear();
 

@@ -4,6 +4,7 @@ import type { PageDocument, PageEvent, PageWindow } from "../frame/surrounding.t
 
 declare const window: PageWindow;
 declare const document: PageDocument;
+declare const frameElement: { dispatchEvent(event: Event): boolean } | null;
 declare const dispatchEvent: (event: Event) => boolean;
 declare const HTMLElement: { prototype: { click(): void } };
 declare const HTMLFormElement: { prototype: { submit(): void } };
@@ -71,7 +72,13 @@ export function refuseOtherSchemes(reporter: string): void {
 
 /** Runs in a tab's pages, among their own scripts. The engine prints nothing there, and doesn't say so. */
 export function refusePrinting(): void {
-  Object.assign(window, { print: () => void dispatchEvent(new Event("print-refused")) });
+  const print = () => {
+    const refused = new Event("print-refused", { bubbles: true });
+    // Sites often write what they print into an empty frame, which then hears nothing itself.
+    if (frameElement) frameElement.dispatchEvent(refused);
+    else dispatchEvent(refused);
+  };
+  Object.assign(window, { print });
 }
 
 /**
