@@ -52,5 +52,10 @@ function surroundings() {
     /^(?:GIT|XDG|LC|DBUS)_|^(?:LANG|LANGUAGE|DISPLAY|WAYLAND_DISPLAY)$/.test(name) ||
     /^VORQ_(?!BUILD_|BROWSER_BIN$)/.test(name);
   const kept = Object.entries(process.env).filter(([name]) => !isTheirs(name));
-  return { ...Object.fromEntries(kept), HOME: home, LANG: "C.UTF-8", GIT_CONFIG_NOSYSTEM: "1" };
+  return {
+    ...Object.fromEntries(kept),
+    ...{ HOME: home, LANG: "C.UTF-8", GIT_CONFIG_NOSYSTEM: "1" },
+    // The tests start thousands of programs that end at once. Memory for each of their threads costs a twentieth.
+    MALLOC_ARENA_MAX: "1",
+  };
 }
