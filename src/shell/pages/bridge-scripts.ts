@@ -15,8 +15,8 @@ declare const MessageChannel: new () => { port1: PagePort; port2: PagePort };
 
 /**
  * Messages from the page are a JSON list of ["ready"], ["send", channel, value], ["request", id, channel, value],
- * ["file", id], ["key", press], ["focus", focused], ["download"] and ["print"]. Messages to the page are a list of ["reply", id,
- * value], ["failed", id, text] and ["message", channel, value].
+ * ["file", id], ["key", press], ["focus", focused], ["download"] and ["print"]. Messages to the page are a list of
+ * ["reply", id, value], ["failed", id, text] and ["message", channel, value].
  */
 export type PageMessage = [kind: string, ...parts: unknown[]];
 
