@@ -504,6 +504,29 @@ test("what is done ahead after a commit is not done again, and the snapshot has 
   expect(git(root, "show", `${commit}:a`)).toBe("3!");
 });
 
+test("on a drive that is slow to tell about files, snapshots have the same changes", async () => {
+  const root = temporaryRepository({ edited: "1", saved: "1", gone: "1", program: "1", linked: "1" });
+  await captureCheckpoint(root, "session", "1");
+  let now = Date.now();
+  const clock = vi.spyOn(Date, "now").mockImplementation(() => (now += 2000));
+  onTestFinished(() => clock.mockRestore());
+  await captureCheckpoint(root, "session", "2");
+  clock.mockRestore();
+  const programs = join(root, ".git", "programs");
+  vi.stubEnv("GIT_TRACE", programs);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  writeFiles(root, { edited: "2", "new/file": "1" });
+  for (const name of ["gone", "linked"]) rmSync(join(root, name));
+  symlinkSync("saved", join(root, "linked"));
+  chmodSync(join(root, "program"), 0o755);
+  utimesSync(join(root, "saved"), 1, 1);
+  const { changed, commit } = (await captureCheckpoint(root, "session", "3")) ?? {};
+  expect(readFileSync(programs, "utf8")).not.toContain("--modified");
+  expect(changed?.paths.sort()).toEqual(["edited", "gone", "linked", "new/file", "program"]);
+  expect(changed?.created).toEqual(["new/file"]);
+  expect(git(root, "ls-tree", "-r", "--name-only", commit ?? "").split("\n")).not.toContain("gone");
+});
+
 test("checkpoints live under the session's refs until they are dropped", async () => {
   const root = temporaryRepository({ a: "1" });
   mkdirSync(join(root, "sub"));

@@ -81,6 +81,14 @@ const slowCopies = new Map<string, number>();
 
 const newFilesLimit = ({ gitDir }: RepositoryFolders) => MAX_NEW_BYTES / 4 ** (slowCopies.get(gitDir) ?? 0);
 
+/**
+ * The git folders of repositories on drives that take long to tell about a file, such as a network's. Git's list of changes
+ * asks for one file after the other, its comparison for many at once; but that is one more program to start.
+ */
+const slowDrives = new Set<string>();
+const SLOW_LIST_MS = 1500;
+const CHANGED = ["diff", "--name-only", "--no-renames", "--no-ext-diff", "--ignore-submodules=dirty", "-z"];
+
 /** What a snapshot is taken for. */
 export type Purpose = "before work" | "after work" | "undo";
 
@@ -231,9 +239,8 @@ async function takeKept(
   const counted = stillCounted(kept.copied);
   // What was left out gets another chance.
   if (counted !== kept.copied && copiedTooOften(kept.copied).length > 0) return null;
-  const args = ["ls-files", "--others", "--modified", "--deleted", "--exclude-standard", "-t", "-z"];
-  const listed = await git([...args, ...passingOver(kept.leftOut)]);
-  if (!listed.ok) return null;
+  const listed = await listChanges(repository, git, kept.leftOut);
+  if (!listed) return null;
   const changed = new Set<string>();
   const created = new Map<string, number>();
   const sizes = new Map<string, number>();
@@ -241,7 +248,7 @@ async function takeKept(
   const ownersOnly = new Set(kept.ownersOnly);
   const folders = new Set(kept.folders);
   const takeTurns = inTurns();
-  for (const line of listed.stdout.split("\0").filter(Boolean)) {
+  for (const line of listed) {
     await takeTurns();
     const path = line.slice(2);
     const stats = statsOf(join(root, path));
@@ -300,6 +307,28 @@ async function takeKept(
       }),
     ...(isSame && { last }),
   };
+}
+
+/**
+ * The files that differ from the index, each behind a letter and a space. The letter "?" stands for files that are not in
+ * it. Null when git can't tell.
+ */
+async function listChanges(
+  { gitDir }: RepositoryFolders,
+  git: IndexedGit,
+  leftOut: readonly string[],
+): Promise<string[] | null> {
+  const list = (...what: string[]) =>
+    git(["ls-files", ...what, "--exclude-standard", "-t", "-z", ...passingOver(leftOut)]);
+  const isSlow = slowDrives.has(gitDir);
+  const began = Date.now();
+  const [listed, compared] = await Promise.all([
+    isSlow ? list("--others") : list("--others", "--modified", "--deleted"),
+    isSlow ? git(CHANGED) : undefined,
+  ]);
+  if (Date.now() - began > SLOW_LIST_MS) slowDrives.add(gitDir);
+  if (!listed.ok || compared?.ok === false) return null;
+  return [...names(listed.stdout), ...names(compared?.stdout ?? "").map((path) => `C ${path}`)];
 }
 
 /** Those of the files that are in the person's own index, or for which git can't tell. */
