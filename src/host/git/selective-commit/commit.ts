@@ -1,6 +1,7 @@
 import { linkSync, realpathSync, unlinkSync, writeFileSync } from "node:fs";
 import { type FileHandle, open, readFile, rename, rm, unlink, writeFile } from "node:fs/promises";
 import { join, relative, resolve, sep } from "node:path";
+import { setTimeout as delay } from "node:timers/promises";
 import type {
   CommitPreview,
   CommitResult,
@@ -259,6 +260,10 @@ async function runCommit({ worktree, state, selection, message, folder, lock, st
   };
 }
 
+/** Even `git status` locks the index while it looks, and a terminal may run it for each prompt. */
+const LOCKED_FOR_MS = 2000;
+const LOOK_MS = 50;
+
 /** Git's own lock for the index: other programs that want to change it wait or fail. */
 class IndexLock {
   readonly #worktree: Worktree;
@@ -270,7 +275,17 @@ class IndexLock {
 
   static async take(worktree: Worktree, folder: string): Promise<IndexLock> {
     const path = `${indexPath(worktree)}.lock`;
-    const file = await createNoted(path, folder).catch((error: NodeJS.ErrnoException) => {
+    const end = performance.now() + LOCKED_FOR_MS;
+    const attempt = async (): Promise<FileHandle> => {
+      try {
+        return await createNoted(path, folder);
+      } catch (error) {
+        if ((error as NodeJS.ErrnoException).code !== "EEXIST" || performance.now() >= end) throw error;
+        await delay(LOOK_MS);
+        return attempt();
+      }
+    };
+    const file = await attempt().catch((error: NodeJS.ErrnoException) => {
       if (error.code !== "EEXIST") throw error;
       throw new Error(
         t(
@@ -343,7 +358,7 @@ async function createNoted(path: string, folder: string): Promise<FileHandle> {
   // Flushed, since the lock is too: after a power failure it would stay for good.
   const note = (created: string) =>
     writeFileSync(join(folder, LOCK_FILE), fileIdentity(created) ?? "", { flush: true });
-  const file = await open(draft, "wx", 0o600);
+  const file = await open(draft, "w", 0o600);
   try {
     note(draft);
     linkSync(draft, path);

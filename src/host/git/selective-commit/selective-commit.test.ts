@@ -532,6 +532,12 @@ test("what changed since it was looked at is not committed", async () => {
   });
   expect(readFileSync(lock, "utf8")).toBe("somebody else's");
   expect(readdirSync(join(root, ".git")).filter((name) => name.startsWith("commit-"))).toEqual([]);
+  // As when a terminal's prompt asks git for the state.
+  setTimeout(() => rmSync(lock), 300);
+  expect(await commitSelected(worktrees, root, now, [onDisk("a")], "chosen")).toMatchObject({
+    committed: true,
+  });
+  expectClean(root);
 });
 
 test("why nothing can be committed, and what never can", async () => {
