@@ -3,6 +3,7 @@ import type { PermissionRequest } from "../../../shared/interactions/interaction
 import { t } from "../../../shared/language/ui-language.ts";
 import { appToolDenied, type McpAppToolCall } from "../../connectors/apps/app-registry.ts";
 import { mcpArgsDescription } from "../../permissions/approval-request.ts";
+import { storedMode, storedPermissionMode } from "../records/stored-modes.ts";
 import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
 import { govern } from "./governance.ts";
@@ -10,14 +11,15 @@ import { declinePermission, showPermission } from "./open-cards.ts";
 
 /**
  * Asks the person whether an app's view may call a tool, or fails when that is refused unasked. The card belongs to the
- * view, so it stays when the turn ends.
+ * view, so it stays when the turn ends. The modes that the person has chosen count, not those of the last turn.
  */
 export function authorizeAppTool(engine: Engine, session: LiveSession) {
+  const chosen = () => engine.registry.getEntry(session.id);
   return async (call: McpAppToolCall): Promise<boolean> => {
     const { signal } = call;
-    if (signal.aborted || session.mode === "plan") throw appToolDenied();
+    if (signal.aborted || storedMode(chosen()) === "plan") throw appToolDenied();
     const request = appRequest(session.id, call);
-    const { permissionMode } = session;
+    const permissionMode = storedPermissionMode(chosen());
     const isGranted = permissionMode === "bypass" || session.grants.has(request.grantKey);
     if (permissionMode !== "always-ask" && isGranted) return true;
     if (session.cards.full) throw new Error("Too many pending action permissions.");
@@ -30,7 +32,7 @@ export function authorizeAppTool(engine: Engine, session: LiveSession) {
       const decline = () => void declinePermission(engine, session, request.id);
       const respond = (approved: boolean) => {
         signal.removeEventListener("abort", decline);
-        const isWanted = approved && !signal.aborted && session.mode !== "plan";
+        const isWanted = approved && !signal.aborted && storedMode(chosen()) !== "plan";
         resolve(isWanted && session.child.alive && engine.table.isCurrent(session));
       };
       signal.addEventListener("abort", decline, { once: true });

@@ -5,6 +5,7 @@ import { setLanguage } from "../../../shared/language/ui-language.ts";
 import type { SubagentRun } from "../../../shared/subagents/subagent-run.ts";
 import type { JsonRecord } from "../../../shared/text/json-values.ts";
 import type { WorkflowRun } from "../../../shared/workflows/workflow-run.ts";
+import type { McpApps } from "../../connectors/apps/app-registry.ts";
 import type { SubagentChildPolicy } from "../../runners/session-runner.ts";
 import type { ParentTurnCapture } from "../../subagents/runs/parent-turns.ts";
 import type { SubagentManager } from "../../subagents/runs/subagent-manager.ts";
@@ -282,6 +283,27 @@ test("connectors answer the model, nothing runs unasked, and an app goes with it
   );
   child.write({ type: "tool_execution_end", toolCallId: "1-of-model", toolName: tool.name, result: {} });
   expect(host.of("tool-end")).toMatchObject([{ app }]);
+});
+
+test("an app's view calls no tool unasked once the person wants to be asked", async () => {
+  const { signal } = new AbortController();
+  const call = { serverId: "tasks", toolName: "add", modelToolName: "mcp__tasks_add", input: {}, signal };
+  const apps = {
+    callAppTool: async (...[sessionId, , , , authorize]: Parameters<McpApps["callAppTool"]>) => ({
+      isAllowed: await authorize({ ...call, sessionId }),
+    }),
+  } as unknown as McpApps;
+  const connectors = { tools: [], execute: never, forModel: () => ({ content: [] }), apps, dispose() {} };
+  host = new TestEngine({ mcpApps: true, restrictConnectors: async () => connectors });
+  writeFileSync(join(host.folder, "mcp.json"), "{}");
+  const { id } = await host.start({ permissionMode: "bypass" });
+  const use = async () => host.engine.apps?.callTool(id, "app", "add", {}, "view", signal);
+  expect(await use()).toEqual({ isAllowed: true });
+  await host.engine.setModes?.(id, { mode: "build", permissionMode: "always-ask" });
+  const asked = use();
+  await expect.poll(() => host.of("permission-asked")).toHaveLength(1);
+  await host.engine.rejectPermission(id, host.of("permission-asked")[0]?.request.id ?? "");
+  expect(await asked).toEqual({ isAllowed: false });
 });
 
 test("a key that was allowed on one site is pressed on no other", async () => {
