@@ -1,6 +1,7 @@
 import { useId, useState } from "preact/hooks";
 import { toolFamily, toolName } from "../../../../shared/activity-texts/tool-texts.ts";
 import type { PermissionRequest } from "../../../../shared/interactions/interaction-requests.ts";
+import { isMcpToolName } from "../../../../shared/permissions/mcp-tool-names.ts";
 import type { OfferedRuleResult, RuleScope } from "../../../../shared/permissions/rule-offer.ts";
 import { shownPath } from "../../../../shared/permissions/shown-path.ts";
 import { isProjectless } from "../../../../shared/sessions/projectless-folder.ts";
@@ -176,7 +177,8 @@ export function PermissionCard({ session, card: { request, offer }, others }: Pe
             disabled={isAnswered}
             onClick={heard(() => answer("session"))}
           >
-            {texts.allowInSession()}
+            {/* For a connector, the answer also counts for calls with other arguments. */}
+            {isMcpToolName(request.tool) ? texts.allowToolInSession() : texts.allowInSession()}
           </button>
         )}
         <button

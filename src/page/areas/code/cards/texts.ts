@@ -4,6 +4,7 @@ import { count, text } from "../../../language.ts";
 export const texts = {
   allowOnce: () => text("Permitir uma vez", "Allow once"),
   allowInSession: () => text("Permitir nesta sessão", "Allow in this session"),
+  allowToolInSession: () => text("Permitir esta ferramenta nesta sessão", "Allow this tool in this session"),
   deny: () => text("Recusar", "Deny"),
   always: () => text("Sempre permitir", "Always allow"),
   never: () => text("Sempre recusar", "Always deny"),
