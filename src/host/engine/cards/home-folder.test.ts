@@ -1,6 +1,7 @@
-import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
+import { mkdirSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { afterEach, beforeEach, expect, test } from "vitest";
+import { git } from "../../git/git.fixture.ts";
 import { RealHost } from "../real-host.fixture.ts";
 
 let host: RealHost;
@@ -74,4 +75,23 @@ test("no link of a project leads the agent out unasked, however its path is writ
     await host.agent.replyPermission(id, request.id, "reject");
   }
   await host.next("done");
+});
+
+test("a branch that has a link in place of the session's folder doesn't lead the agent out", async () => {
+  const cwd = join(host.cwd, "app");
+  mkdirSync(cwd);
+  mkdirSync(join(host.root, "home"));
+  host.script("s", [{ say: "end" }]);
+  const start = { ...host.turn("[[play:s]]"), cwd };
+  const { sessionId } = await host.agent.start(start);
+  await host.next("done");
+  const goOn = async () => host.agent.start({ ...host.turn("[[play:s]]", 1), cwd, sessionId });
+  rmSync(cwd, { recursive: true });
+  symlinkSync("../home", cwd);
+  git(host.cwd, "add", "app");
+  await expect(goOn()).rejects.toThrow("leads out of the repository");
+  await expect(host.agent.start({ ...start, cwd: `${cwd}/` })).rejects.toThrow("leads out of the repository");
+  // The person has moved the folder.
+  git(host.cwd, "rm", "--cached", "app");
+  await goOn();
 });

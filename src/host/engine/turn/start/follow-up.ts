@@ -22,6 +22,7 @@ import type { SessionPermit } from "../../state/sessions/session-authority.ts";
 import type { TurnRequest } from "../launch-turn.ts";
 import { launchTurn } from "../launch-turn.ts";
 import { selectModel } from "../session-model.ts";
+import { assertNotLedOut } from "./led-out.ts";
 
 interface FollowUpRequest extends Omit<TurnRequest, "recordedTurn"> {
   /** The place that the page expects for the message. */
@@ -90,6 +91,7 @@ async function admitFollowUp(
   if (!entry) throw new Error(sessionNotFound());
   // Checked here, since a running agent would only notice a missing folder in the middle of its work.
   assertFolder(entry.cwd);
+  await assertNotLedOut(entry.cwd);
   ensureIdle(engine, id);
   await ensureSeen(engine, id, request);
   permit.check();

@@ -25,6 +25,7 @@ import { MODE_KEY, PERMISSION_MODE_KEY } from "../../records/stored-modes.ts";
 import type { Engine } from "../../state/engine.ts";
 import { type LiveSession, newLiveSession } from "../../state/sessions/live-session.ts";
 import { launchTurn } from "../launch-turn.ts";
+import { assertNotLedOut } from "./led-out.ts";
 import { prepareWorkspace } from "./prepare-workspace.ts";
 import { assertBranchIsFree } from "./shared-branch.ts";
 
@@ -83,6 +84,7 @@ async function createSession(
   await unlessAborted(accountSettled(engine), startup.signal);
   if (git) await assertBranchIsFree(engine, folder, git, startup);
   const cwd = git ? await prepareWorkspace(folder, git, startup.signal) : folder;
+  await assertNotLedOut(cwd);
   const prompt = cwd === folder ? written.prompt : withSkillOfCopy(written.prompt, folder, cwd);
   const request = { ...written, prompt };
   const prepared = mode === "plan" || policy ? undefined : engine.prepareCheckpoint(cwd).catch(() => true);
