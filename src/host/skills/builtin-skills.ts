@@ -103,7 +103,7 @@ Turn the request into an explicit goal and treat it as a contract for the whole 
 Write and present:
 
 - **Goal**: one sentence that names an end result, not an activity.
-- **Success criteria**: two to five, each of which a command, a test or an observation can check. When one command decides them all, tell the user to attach it with "/goal verify set <command>": from then on it travels with the goal and records when it last ran green.
+- **Success criteria**: two to five, each of which a command, a test or an observation can check. When one command decides them all, name it, and run it before you call the work done.
 - **Constraints**: what must stay as it is.
 - **Out of scope**: what this work will not do.
 - **First step**: what you do next.
@@ -130,7 +130,7 @@ Transforme o pedido em um objetivo explícito e trate-o como um contrato durante
 Escreva e apresente:
 
 - **Objetivo**: uma frase que diz um resultado final, não uma atividade.
-- **Critérios de sucesso**: de dois a cinco, cada um verificável por um comando, um teste ou uma observação. Quando um só comando decide todos, diga ao usuário que o anexe com "/goal verify set <comando>": a partir daí ele acompanha o objetivo e registra quando passou pela última vez.
+- **Critérios de sucesso**: de dois a cinco, cada um verificável por um comando, um teste ou uma observação. Quando um só comando decide todos, diga qual é e execute-o antes de dar o trabalho por pronto.
 - **Restrições**: o que precisa continuar como está.
 - **Fora do escopo**: o que este trabalho não fará.
 - **Primeiro passo**: o que você faz em seguida.
