@@ -70,7 +70,7 @@ export function createConversation(
       if (attaching.length > 0 && (await Promise.all(attaching)).includes(false)) return;
       const writing = session.writing.peek();
       if (writing.attachments.length > 0 && isElsewhere(session.folder.peek())) {
-        fail(session, staysHere());
+        fail(session, `${staysHere()} ${removeThem()}`);
         return;
       }
       // What the menu has shown with a text that had come back also holds for the next one: the person refines the plan.
@@ -119,6 +119,8 @@ export function createConversation(
 
 const staysHere = () =>
   inLanguage(
-    "Arquivos deste computador não chegam ao agente em outro lugar. Remova-os para enviar.",
-    "Files of this computer do not reach an agent elsewhere. Remove them to send.",
+    "Arquivos deste computador não chegam ao agente em outro lugar.",
+    "Files of this computer do not reach an agent elsewhere.",
   );
+
+const removeThem = () => inLanguage("Remova-os para enviar.", "Remove them to send.");
