@@ -29,3 +29,12 @@ test("what is called as one types comes before what only has to do with it", () 
     ...["Dark theme", "Change the theme"],
   ]);
 });
+
+test("a session that is called as one types comes before those whose folder is", () => {
+  const session = (id: string, title: string): SessionMeta => ({
+    ...{ id, title, cwd: "/home/ana/shop", status: "idle", createdAt: 1, updatedAt: 1 },
+  });
+  const sessions = [session("new", "Checkout"), session("old", "Change the home page")];
+  const found = entriesFor("home", { actions: [], sessions, current: [], hits: [], chats: [] });
+  expect(found.map((entry) => entry.kind === "session" && entry.meta.id)).toEqual(["old", "new"]);
+});

@@ -32,11 +32,14 @@ export function entriesFor(typed: string, { actions, sessions, current, hits, ch
   const fits = searchFor(typed);
   const fitting = actions.filter(({ label, keywords = "" }) => fits(plain(`${label} ${keywords}`)));
   const isCalledSo = ({ label }: Action) => fits(plain(label));
-  const named = sessions.filter((meta) => fits(plainName(meta)));
+  const isTitledSo = (meta: SessionMeta) => fits(plainNames(meta).title);
+  // The path is compared too, and "home" or the project's name stands in that of many sessions.
+  const found = sessions.filter((meta) => fits(plainNames(meta).titleAndPath));
+  const named = [...found.filter(isTitledSo), ...found.filter((meta) => !isTitledSo(meta))];
   const said = hits.flatMap((hit): Entry[] => {
     const meta = sessions.find(({ id }) => id === hit.sessionId);
     // A title is the beginning of the first request, so a match there would only repeat it.
-    const isSaid = hit.matches > 0 && !(hit.turnIndex <= 0 && meta && named.includes(meta));
+    const isSaid = hit.matches > 0 && !(hit.turnIndex <= 0 && meta && isTitledSo(meta));
     return meta && isSaid ? [{ kind: "hit", meta, hit }] : [];
   });
   return [
@@ -50,11 +53,12 @@ export function entriesFor(typed: string, { actions, sessions, current, hits, ch
 }
 
 /** Cached, since there may be thousands of names and all are compared at each typed letter. */
-const plainNames = new WeakMap<SessionMeta, string>();
-function plainName(meta: SessionMeta): string {
-  const name = plainNames.get(meta) ?? plain(`${meta.title} ${meta.cwd}`);
-  plainNames.set(meta, name);
-  return name;
+const cachedNames = new WeakMap<SessionMeta, { title: string; titleAndPath: string }>();
+function plainNames(meta: SessionMeta) {
+  const { title, cwd } = meta;
+  const names = cachedNames.get(meta) ?? { title: plain(title), titleAndPath: plain(`${title} ${cwd}`) };
+  cachedNames.set(meta, names);
+  return names;
 }
 
 const actionEntry = (action: Action): Entry => ({ kind: "action", action });
