@@ -6,7 +6,7 @@ export type Language = "pt" | "en";
  */
 export function languageOf(text: string): Language {
   const english =
-    /\b(?:the|an|is|are|my|your|to|of|and|with|for|it|this|you|what|how|why|please|hello|hi|help|add|fix|make|build|change|create|rename|delete|remove|in|on|run|show|list|open|write|tests?)\b/gi;
+    /\b(?:the|an|is|are|my|your|to|of|and|with|for|it|this|you|what|how|why|which|where|should|can|we|please|hello|hi|help|add|fix|make|build|change|create|rename|delete|remove|in|on|run|show|list|open|write|tests?)\b/gi;
   const portuguese =
     /[ãõáíóúâêôàç]|\b(?:os?|uma?|meu|minha|de|das?|dos|na|n[ao]s|e|com|para|que|como|por|isso|isto|oi|rode|quero|crie|mude)\b/gi;
   const count = (words: RegExp) => text.match(words)?.length ?? 0;
