@@ -792,6 +792,11 @@ test.each<[string, string, (request: StrictRequest) => boolean]>([
     ({ raw }) => /"role":"tool"[^{}]*\},\{"role":"user"/.test(raw),
   ],
   [
+    "openai-completions",
+    "500: After the optional system message, conversation roles must alternate user/assistant/... at row 12, column 30",
+    ({ raw }) => /"role":"tool"[^{}]*\},\{"role":"user"/.test(raw),
+  ],
+  [
     "openai-responses",
     "Invalid schema for function 'mcp__notes_add': In context=('properties', 'a'), 'odd' is not permitted.",
     (request) => sentTools(request).includes('"odd":'),

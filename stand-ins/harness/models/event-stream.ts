@@ -239,7 +239,7 @@ export function failureIn(event: JsonRecord): ModelFailure {
   // Some servers give the status that the answer would have had.
   const status = Number(code) || undefined;
   const isRefusal = status
-    ? REFUSALS.has(status) || isOutOfRoom(status, json)
+    ? REFUSALS.has(status) || isUnfit(status, json)
     : [OUT_OF_ROOM, CONTENT_FAULT].some((fault) => fault.test(`${code} ${type} ${message}`));
   const passes = !isRefusal && (!status || isPassing(status)) && !NO_CREDIT.test(`${code}`);
   const refused = isRefusal ? "conversation" : undefined;
@@ -248,8 +248,11 @@ export function failureIn(event: JsonRecord): ModelFailure {
 
 const isPassing = (status: number) => status === 408 || status === 429 || status >= 500;
 
-/** Some servers take a conversation that is too long for a fault of their own. */
-const isOutOfRoom = (status: number, reason: string) => status >= 500 && OUT_OF_ROOM.test(reason);
+/** Some servers take a conversation that is too long, or that the model's template can't hold, for their own fault. */
+const isUnfit = (status: number, reason: string) =>
+  status >= 500 && (OUT_OF_ROOM.test(reason) || TEMPLATE_FAULT.test(reason));
+
+const TEMPLATE_FAULT = /\bjinja\b|raise_exception|roles must alternate|at row \d+, column \d+/i;
 
 const CONTENT_FAULT = /invalid.(?:request|prompt)|_image|image_|(?:is |_)too.(?:long|large)/i;
 
@@ -293,14 +296,13 @@ async function refusal(
   const asked = isNamed ? ` (${origin}${pathname})` : "";
   const reason = withoutSecrets(errorText(body) + asked, sent);
   // Some servers also answer 429 to a request that is too long for the person's account at any time.
-  const isTooLong =
-    isOutOfRoom(status, reason) ||
-    (status === 429 && /request too large|tokens must be reduced/i.test(reason));
-  const isBusy = isPassing(status) && !isTooLong && !NO_CREDIT.test(body);
+  const isRefused =
+    isUnfit(status, reason) || (status === 429 && /request too large|tokens must be reduced/i.test(reason));
+  const isBusy = isPassing(status) && !isRefused && !NO_CREDIT.test(body);
   const isMiswritten = REFUSALS.has(status) && MISWRITTEN_CALL.test(body);
   // Some routers have each request examined first.
   const isFlagged = status === 403 && /flagged/i.test(reason);
-  const isOdd = isTooLong || isFlagged || (REFUSALS.has(status) && !isMiswritten && !UNPAID.test(body));
+  const isOdd = isRefused || isFlagged || (REFUSALS.has(status) && !isMiswritten && !UNPAID.test(body));
   return new ModelFailure(
     t(
       `O servidor do modelo respondeu ${status}: ${reason}`,

@@ -43,7 +43,7 @@ export function learnFrom(refusal: string, { model, tools }: Pick<Question, "mod
     model.thoughts = model.thoughts ? "none" : "all";
     return true;
   }
-  if (/\buser\b.* after .*\btool\b/i.test(refusal) && !model.answersResults) {
+  if (/\buser\b.* after .*\btool\b|roles must alternate/i.test(refusal) && !model.answersResults) {
     model.answersResults = true;
     return true;
   }
