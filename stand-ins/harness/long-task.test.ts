@@ -740,6 +740,18 @@ test("a connector with hundreds of tools leaves room for the others", async () =
   expect(sentTools(model.requests[0] as StrictRequest)).toContain("mcp__notes_add");
 });
 
+test("a model with a small context gets no more of the workbench's tools than fit, also once its server has told the size", async () => {
+  const refusal = "request (9307 tokens) exceeds the available context size (8192 tokens), try increasing it";
+  const answer = ({ raw }: StrictRequest) => (raw.length > 4 * 8192 ? refusal : { text: "Done." });
+  const { harness, say } = await talk("openai-completions", answer);
+  const description = "Workflows. ".repeat(1000);
+  const tools = ["workflow_save", "workflow_run", "workflow_list"].map((name) => {
+    return { name, label: name, loadMode: "full", description, parameters: { type: "object" } };
+  });
+  await harness.request("set_host_tools", { tools });
+  expect(await say("Work.")).toMatchObject({ content: [{ text: "Done." }] });
+});
+
 /** Whether a request and the answer that it allows take more than this many tokens together. */
 const isOver = (max: number) => (request: StrictRequest) =>
   request.raw.length / 4 + Number(request.body.max_tokens ?? request.body.max_output_tokens) > max;

@@ -2,18 +2,18 @@ import { isMcpToolName, parseMcpToolName } from "../../../src/shared/permissions
 import type { ToolDefinition } from "../conversation/records.ts";
 import { offerable } from "../models/tool-schemas.ts";
 import type { HostTool, Session } from "../session.ts";
-import { NATIVE_TOOLS } from "../tools/native-tools.ts";
+import { isNativeTool, NATIVE_TOOLS } from "../tools/native-tools.ts";
 
 /** Servers of two protocols refuse a request with more tools. */
 const MAX_TOOLS = 128;
 
 interface OfferedTools {
   tools: ToolDefinition[];
-  /** A note for the model about the connectors whose tools are left out. */
+  /** A note for the model about the tools that are left out. */
   missing: string;
 }
 
-/** The tools for a request. There may be too many, and those of connectors are then left out first. */
+/** The tools for a request. There may be too many: only the agent's own are always offered. */
 export function offeredTools({ start, hostTools, model }: Session): OfferedTools {
   const asksOtherwise = hostTools.some(({ name }) => name === "ask_user_question");
   const native = NATIVE_TOOLS.filter(
@@ -41,7 +41,9 @@ export function offeredTools({ start, hostTools, model }: Session): OfferedTools
   for (const tool of [...native, ...own, ...smallFirst]) {
     const offered = offerable(tool);
     const size = JSON.stringify(offered).length;
-    if (tools.length < max && (size <= room || !isMcpToolName(tool.name))) {
+    // Many of the workbench's need others that come after them.
+    const fits = size <= room && (isMcpToolName(tool.name) || missing.size === 0);
+    if (tools.length < max && (fits || isNativeTool(tool.name))) {
       tools.push(offered);
       room -= size;
     } else missing.add(parseMcpToolName(tool.name)?.server ?? tool.name);
@@ -49,5 +51,5 @@ export function offeredTools({ start, hostTools, model }: Session): OfferedTools
   return { tools, missing: missing.size === 0 ? "" : missingNote([...missing]) };
 }
 
-const missingNote = (connectors: string[]) =>
-  `\n\nThere are more tools than you can be given. Some of these connectors are missing: ${connectors.join(", ")}. If the work needs them, tell the person to switch off connectors that it doesn't need.`;
+const missingNote = (names: string[]) =>
+  `\n\nThere are more tools than you can be given, also where you are told above to use them. These are missing, or some of these connectors' tools: ${names.join(", ")}. If the work needs them, tell the person that a model with a larger context has room for more, or that they can switch off connectors that it doesn't need.`;

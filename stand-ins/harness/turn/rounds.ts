@@ -135,7 +135,10 @@ export async function modelRound(
   return stopReason;
 }
 
-/** Asks the session's model, and if the person chooses another one while it is busy, that one. */
+/**
+ * Asks the session's model, and if the person chooses another one while it is busy, that one. A model whose server has
+ * just told that its context is smaller is asked again, since fewer tools may fit.
+ */
 export async function askChosenModel(
   session: Session,
   messages: readonly Message[],
@@ -148,7 +151,9 @@ export async function askChosenModel(
     try {
       return await askModel(question, draft, signal);
     } catch (error) {
-      if (signal.aborted || draft.content.length > 0 || !question.replaced.aborted) throw error;
+      const hasOthers = offeredTools(session).tools.length < question.tools.length;
+      if (signal.aborted || draft.content.length > 0 || !(question.replaced.aborted || hasOthers))
+        throw error;
     }
   }
 }
