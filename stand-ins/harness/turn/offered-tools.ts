@@ -1,3 +1,4 @@
+import { BROWSER_SYSTEM_PROMPT } from "../../../src/host/tools/browser.ts";
 import { isMcpToolName, parseMcpToolName } from "../../../src/shared/permissions/mcp-tool-names.ts";
 import type { ToolDefinition } from "../conversation/records.ts";
 import { offerable } from "../models/tool-schemas.ts";
@@ -38,8 +39,10 @@ export function offeredTools({ start, hostTools, model }: Session): OfferedTools
   const missing = new Set<string>();
   // One character for each token of the context size: the tools then take about a quarter of it.
   let room = model.contextWindow;
+  // The description of the browser repeats this part of the instructions.
+  const told = start.instructions.includes(BROWSER_SYSTEM_PROMPT) ? `${BROWSER_SYSTEM_PROMPT}\n\n` : "";
   for (const tool of [...native, ...own, ...smallFirst]) {
-    const offered = offerable(tool);
+    const offered = offerable({ ...tool, description: tool.description.replace(told, "") });
     const size = JSON.stringify(offered).length;
     // Many of the workbench's need others that come after them.
     const fits = size <= room && (isMcpToolName(tool.name) || missing.size === 0);
