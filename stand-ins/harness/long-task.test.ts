@@ -718,6 +718,14 @@ test("calls without ids are told apart", async () => {
   expect(model.requests.at(-1)?.raw).toMatch(/first text.*second text/);
 });
 
+test("a model that writes a call as text is told to make it, and the work goes on", async () => {
+  const { model, say } = await talk("openai-completions", (_, count) =>
+    count === 0 ? { text: '<tool_call>\n{"name": "read", "arguments": {"path": "a"}}' } : { text: "Done." },
+  );
+  expect(await say("Work.")).toMatchObject({ content: [{ text: "Done." }] });
+  expect(model.requests[1]?.raw).toContain("make it as a tool call");
+});
+
 test("a tool is also found by its name in capitals", async () => {
   const calls = [{ id: "0", name: "Read", args: { path: "a.txt" } }];
   const answer = (_: StrictRequest, count: number) => (count === 0 ? { calls } : { text: "Done." });

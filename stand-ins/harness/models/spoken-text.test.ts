@@ -1,6 +1,6 @@
 import { expect, test } from "vitest";
 import { MessageDraft } from "./draft.ts";
-import { SpokenText } from "./spoken-text.ts";
+import { SpokenText, writtenCall } from "./spoken-text.ts";
 
 const thinking = (text: string) => ({ type: "thinking", thinking: text, seal: { field: "content" } });
 const said = (text: string) => ({ type: "text", text });
@@ -22,4 +22,14 @@ test.each([
     spoken.end();
     expect(draft.content).toEqual(expected);
   }
+});
+
+test.each([
+  ['I look.\n<tool_call>\n{"name": "read", "arguments": {"path": "a"}}\n</tool_call>\n', "read"],
+  ['```json\n{"name": "read", "parameters": {"path": "a"}}\n```', "read"],
+  ["<function=read>\n<parameter=path>\na\n</parameter>\n</function>\n</tool_call>", "read"],
+  ['Write `<tool_call>` before it:\n```json\n{"name": "read", "arguments": {}}\n```\nThat is all.', null],
+  ['```json\n{"name": "calc", "scripts": {"test": "node --test"}}\n```', null],
+])("a call at the end of a text is told from what is only shown: %j", (text, name) => {
+  expect(writtenCall(text)).toBe(name);
 });

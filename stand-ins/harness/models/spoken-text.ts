@@ -1,3 +1,4 @@
+import { asRecord, asString, parseJson } from "../../../src/shared/text/json-values.ts";
 import type { MessageDraft } from "./draft.ts";
 
 const BEGIN = "<think>";
@@ -8,6 +9,20 @@ export const IN_TEXT = "content";
 
 export const withThoughts = (thoughts: string, text: string) =>
   `${BEGIN}\n${thoughts.trimEnd()}\n${END}\n\n${text}`;
+
+/**
+ * The name of the tool that a text calls at its end. Small models often write calls so, and their server leaves them in
+ * the text.
+ */
+export function writtenCall(text: string): string | null {
+  const parts = text.split(/<tool_call>|```\w*\n|(?=<function=)/);
+  const last = (parts.findLast((part) => part.trim() !== "") ?? "").trim();
+  const json = asRecord(parseJson(last.replace(/(?:```|<\/tool_call>)$/, "")));
+  if (json) return asRecord(json.arguments ?? json.parameters) && asString(json.name);
+  return last.endsWith("</function>") || last.endsWith("</tool_call>")
+    ? (/^<function=([\w-]+)>/.exec(last)?.[1] ?? null)
+    : null;
+}
 
 /**
  * Adds the text of an answer to a draft. Many servers leave the model's thoughts at its beginning, between marks. Some of

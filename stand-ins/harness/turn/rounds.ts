@@ -1,11 +1,19 @@
 import { t } from "../../../src/shared/language/ui-language.ts";
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
 import { type Conversation, estimatedTokens } from "../conversation/conversation.ts";
-import { type Message, type ModelUsage, NO_USAGE, type StopReason, textOf } from "../conversation/records.ts";
+import {
+  type Message,
+  type ModelUsage,
+  NO_USAGE,
+  type StopReason,
+  type ToolDefinition,
+  textOf,
+} from "../conversation/records.ts";
 import { askModel, type Outcome, pauseAloud, type Question } from "../models/ask-model.ts";
 import { MessageDraft } from "../models/draft.ts";
 import { ModelFailure } from "../models/event-stream.ts";
 import { dayOf } from "../models/history.ts";
+import { writtenCall } from "../models/spoken-text.ts";
 import { offeredName } from "../models/tool-schemas.ts";
 import { sendFrame } from "../output.ts";
 import { type Session, thinkingLevel } from "../session.ts";
@@ -110,11 +118,11 @@ export async function modelRound(
     }
     const lastCall = draft.calls().at(-1);
     stopReason = lastCall ? "toolUse" : "stop";
+    const fault = lastCall ? undefined : faultOf(textOf(draft.content), outcome.cut, tools);
     if (outcome.cut && lastCall && !isCutAgain(session)) draft.faults.set(lastCall.id, CUT);
-    else if (!lastCall && textOf(draft.content).trim() === "") {
-      const silence = outcome.cut ? onlyThought() : answeredNothing();
-      const goesOn = await mayTryAgain(session, draft, silence, SHORT_PAUSES, signal);
-      closeMessage(session, draft, "error", outcome.usage, silence);
+    else if (fault) {
+      const goesOn = await mayTryAgain(session, draft, fault, SHORT_PAUSES, signal);
+      closeMessage(session, draft, "error", outcome.usage, fault);
       return goesOn ? "broken" : "error";
     } else if (outcome.cut) stopReason = "length";
     closeMessage(session, draft, stopReason, outcome.usage);
@@ -162,17 +170,34 @@ const answeredNothing = () => t("O modelo não respondeu nada.", "The model answ
 const onlyThought = () =>
   t("O modelo gastou a resposta inteira pensando.", "The model used up its whole answer for thinking.");
 
+const wroteCall = () =>
+  t(
+    "O modelo escreveu a chamada de uma ferramenta como texto, e ela não foi feita. Talvez ele não saiba usar ferramentas, ou falte uma configuração para elas no servidor dele.",
+    "The model wrote a tool call as text, so it was not carried out. Perhaps it can't use tools, or its server lacks a setting for them.",
+  );
+
+/** Why an answer without calls doesn't end the work. */
+function faultOf(said: string, isCut: boolean, tools: readonly ToolDefinition[]): string | undefined {
+  if (said.trim() === "") return isCut ? onlyThought() : answeredNothing();
+  const called = writtenCall(said);
+  return tools.some(({ name }) => offeredName(name) === called) ? wroteCall() : undefined;
+}
+
 /** Some models say nothing in the middle of their work. The same request would often end so again. */
 function encouragement(entries: Conversation["entries"]): Message[] {
   const silenceOf = ({ message }: { message: Message }) => {
     const said = message.role === "assistant" ? message.errorMessage : undefined;
-    return [answeredNothing(), onlyThought()].find((silence) => silence === said);
+    return [answeredNothing(), onlyThought(), wroteCall()].find((silence) => silence === said);
   };
   const last = entries.at(-1);
   const silence = last && silenceOf(last);
   const say = (content: string): Message[] => [{ role: "user", content, timestamp: 0 }];
   if (silence === onlyThought())
     return say("Your thoughts took up your whole last answer. Think less, and go on in smaller steps.");
+  if (silence === wroteCall())
+    return say(
+      "You wrote a call as text, so it was not carried out: make it as a tool call. If it was only an example, say so after it.",
+    );
   const heard = entries.findLast((entry) => !silenceOf(entry));
   if (!silence || heard?.message.role !== "toolResult") return [];
   return say("Go on with the work. If it is done, say what you did.");
