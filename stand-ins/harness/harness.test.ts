@@ -364,7 +364,7 @@ async function messagesServer(blockOf: (round: number) => [content_block: JsonRe
 
 const reads = (id: string): [JsonRecord, JsonRecord] => [
   { type: "tool_use", id, name: "read", input: {} },
-  { type: "input_json_delta", partial_json: '{"path":"a.txt"}' },
+  { type: "input_json_delta", partial_json: `{"path":"${id}.txt"}` },
 ];
 const says = (text: string): [JsonRecord, JsonRecord] => [
   { type: "text", text: "" },
@@ -375,8 +375,8 @@ test("a model server of the third protocol can be used as well", async () => {
   const { received, harness } = await messagesServer((round) =>
     round === 0 ? reads("t1") : says("It says hello."),
   );
-  writeFileSync(join(harness.folder, "a.txt"), "hello\n");
-  const last = await prompt(harness, "What does a.txt say?");
+  writeFileSync(join(harness.folder, "t1.txt"), "hello\n");
+  const last = await prompt(harness, "What does t1.txt say?");
   expect(last).toMatchObject({ content: [{ text: "It says hello." }], usage: { input: 5, output: 9 } });
   expect(received[1]).toMatchObject({
     url: "/v1/messages",
@@ -384,7 +384,7 @@ test("a model server of the third protocol can be used as well", async () => {
     body: {
       messages: [
         { role: "user" },
-        { role: "assistant", content: [{ type: "tool_use", id: "t1", input: { path: "a.txt" } }] },
+        { role: "assistant", content: [{ type: "tool_use", id: "t1", input: { path: "t1.txt" } }] },
         { role: "user", content: [{ type: "tool_result", content: [{ text: "hello" }], is_error: false }] },
       ],
     },

@@ -726,6 +726,16 @@ test("a model that writes a call as text is told to make it, and the work goes o
   expect(model.requests[1]?.raw).toContain("make it as a tool call");
 });
 
+test("a model that repeats one call is told so, and then stopped", async () => {
+  const { model, say } = await talk("openai-completions", () => reading("a.txt"), { "a.txt": "A" });
+  expect(await say("Work.")).toMatchObject({
+    stopReason: "error",
+    errorMessage: expect.stringContaining("20"),
+  });
+  expect(model.requests.findIndex(({ raw }) => raw.includes("several times in a row"))).toBe(3);
+  expect(model.requests).toHaveLength(20);
+});
+
 test("a tool is also found by its name in capitals", async () => {
   const calls = [{ id: "0", name: "Read", args: { path: "a.txt" } }];
   const answer = (_: StrictRequest, count: number) => (count === 0 ? { calls } : { text: "Done." });

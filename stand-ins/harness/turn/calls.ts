@@ -38,7 +38,7 @@ interface CallOptions {
   run?: ((report: (output: string) => void) => ToolResult | Promise<ToolResult>) | undefined;
 }
 
-const READING_TOOLS = new Set(["read", "glob", "grep"]);
+export const READING_TOOLS = new Set(["read", "glob", "grep"]);
 const WRITING_TOOLS = new Set(["write", "edit", "ast_edit"]);
 /** These tools only affect the conversation. */
 const TALKING_TOOLS = new Set(["ask", "todo"]);

@@ -7,6 +7,7 @@ import {
   NO_USAGE,
   type StopReason,
   type ToolDefinition,
+  type ToolResultMessage,
   textOf,
 } from "../conversation/records.ts";
 import { askModel, type Outcome, pauseAloud, type Question } from "../models/ask-model.ts";
@@ -18,7 +19,7 @@ import { offeredName } from "../models/tool-schemas.ts";
 import { sendFrame } from "../output.ts";
 import { type Session, thinkingLevel } from "../session.ts";
 import { NATIVE_TOOLS } from "../tools/native-tools.ts";
-import { carryOutAll } from "./calls.ts";
+import { carryOutAll, READING_TOOLS } from "./calls.ts";
 import { offeredTools } from "./offered-tools.ts";
 
 /** Adds the person's message to the conversation, and then announces it. */
@@ -192,6 +193,10 @@ function encouragement(entries: Conversation["entries"]): Message[] {
   const last = entries.at(-1);
   const silence = last && silenceOf(last);
   const say = (content: string): Message[] => [{ role: "user", content, timestamp: 0 }];
+  if (repeatedAnswers(entries) >= MANY_REPEATED)
+    return say(
+      "You have made the same call several times in a row, with the same result. Do something else, or say what stands in the way. If you are waiting for something, wait within a command.",
+    );
   if (silence === onlyThought())
     return say("Your thoughts took up your whole last answer. Think less, and go on in smaller steps.");
   if (silence === wroteCall())
@@ -201,6 +206,37 @@ function encouragement(entries: Conversation["entries"]): Message[] {
   const heard = entries.findLast((entry) => !silenceOf(entry));
   if (!silence || heard?.message.role !== "toolResult") return [];
   return say("Go on with the work. If it is done, say what you did.");
+}
+
+/** After this many equal answers, the model is told. */
+const MANY_REPEATED = 3;
+/** Who waits within a call, such as for a build, may make it again and again. */
+const WAITED_MS = 2000;
+
+/**
+ * How often the model has just made the same calls with the same results, one answer after the other. Only those count
+ * that have changed nothing: to press a key again may be right.
+ */
+export function repeatedAnswers(entries: Conversation["entries"]): number {
+  let newest: string | undefined;
+  let results: ToolResultMessage[] = [];
+  for (let place = entries.length - 1, count = 0; ; place--) {
+    const message = entries[place]?.message;
+    if (message?.role === "toolResult" && (message.isError || READING_TOOLS.has(message.toolName))) {
+      results.push(message);
+      continue;
+    }
+    const [end] = results;
+    if (message?.role !== "assistant" || !end || end.timestamp - message.timestamp > WAITED_MS) return count;
+    const calls = message.content.flatMap((part) =>
+      part.type === "toolCall" ? [part.name, part.arguments] : [],
+    );
+    const done = JSON.stringify([calls, results.map(({ content }) => content)]);
+    newest ??= done;
+    if (done !== newest) return count;
+    count++;
+    results = [];
+  }
 }
 
 const CUT =

@@ -5,12 +5,14 @@ import { requestText } from "../../gateway/practice/request-text.ts";
 import type { Conversation } from "../conversation/conversation.ts";
 import { sendFrame } from "../output.ts";
 import type { Session } from "../session.ts";
-import { closeMessage, modelRound, openMessage, takeUserMessage } from "./rounds.ts";
+import { closeMessage, modelRound, openMessage, repeatedAnswers, takeUserMessage } from "./rounds.ts";
 import { playScript, scriptOf } from "./script.ts";
 import { isNearlyFull, prepareRetry, shortenAloud } from "./shorten.ts";
 
-/** Large tasks take hundreds of answers, so only a model that repeats itself reaches this limit. */
+/** Large tasks take hundreds of answers, so only a model that goes round in circles reaches this limit. */
 const MAX_ROUNDS = 2000;
+/** A model that goes on to make the same call after it was told so several times doesn't find out by itself. */
+const MAX_REPEATED = 20;
 /**
  * How often a refused conversation is tried again in another form within so many answers. A model might ask for the same
  * again.
@@ -72,7 +74,15 @@ async function converse(session: Session, signal: AbortSignal): Promise<false> {
       if (stop !== "aborted") closeMessage(session, openMessage(session), "aborted");
       return false;
     }
-    if (stop !== "toolUse" && stop !== "broken" && session.steers.length === 0) return false;
+    if (session.steers.length > 0) continue;
+    if (stop !== "toolUse" && stop !== "broken") return false;
+    if (repeatedAnswers(session.conversation.entries) < MAX_REPEATED) continue;
+    const reason = t(
+      `O agente parou: o modelo fez ${MAX_REPEATED} vezes seguidas a mesma chamada, com o mesmo resultado.`,
+      `The agent stopped: the model made the same call ${MAX_REPEATED} times in a row, with the same result.`,
+    );
+    closeMessage(session, openMessage(session), "error", undefined, reason);
+    return false;
   }
   const reason = t(
     `O agente parou depois de ${MAX_ROUNDS} respostas sem chegar ao fim.`,
