@@ -298,6 +298,16 @@ test("a summary keeps what the person wrote, however long the goal is that comes
   expect(model.requests.at(-1)?.raw).toMatch(/4711.*Open the shop/);
 });
 
+test("a summary in which the model goes round in circles doesn't fill its context again", async () => {
+  const { model, harness, say } = await talk("openai-completions", ({ raw }) =>
+    raw.includes("will be shortened now") ? { text: "I read it. ".repeat(20_000) } : { text: "Done." },
+  );
+  await say("Hi.");
+  await harness.request("compact");
+  await say("Go on.");
+  expect(model.requests.at(-1)?.raw.length).toBeLessThan(128_000);
+});
+
 const moves = Array.from({ length: 400 }, (_, index) => `src/old/${index}.js moves to src/new/${index}.ts`);
 const log = "Some line of a log, as one pastes it.\n".repeat(1000);
 const wishes = Array.from({ length: 70 }, (_, index) => `Wish ${index}. ${log.slice(0, 700)}`);

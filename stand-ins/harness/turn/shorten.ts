@@ -188,11 +188,8 @@ async function summaryOf(
   signal: AbortSignal,
 ): Promise<string> {
   // Longer ones would soon have to be shortened again.
-  const notes = (noted: readonly Message[]) =>
-    truncate(
-      told(noted, session.model).flatMap(lineOf).join("\n"),
-      Math.ceil(session.model.contextWindow / 2),
-    );
+  const short = (text: string) => truncate(text, Math.ceil(session.model.contextWindow / 2));
+  const notes = (noted: readonly Message[]) => short(told(noted, session.model).flatMap(lineOf).join("\n"));
   const said = messages.flatMap((message): Message[] => {
     if (message.role !== "assistant") return message.role === "user" ? [message] : [];
     return [{ ...message, content: message.content.filter(({ type }) => type === "text") }];
@@ -215,7 +212,7 @@ async function summaryOf(
       continue;
     }
     const summary = summaryIn(draft);
-    if (summary) return summary;
+    if (summary) return short(summary);
     accepted ??= version;
   }
   return notes(accepted ?? said);
