@@ -97,6 +97,22 @@ test("a start that was cancelled never runs, however late it comes", async () =>
   expect(engine.cancel).toHaveBeenCalledWith("late");
 });
 
+test("a stop ends the start of a new session too", async () => {
+  const runtime = open();
+  let begin = () => {};
+  vi.mocked(engine.start).mockReturnValueOnce(
+    new Promise((done) => {
+      begin = () => done({ sessionId: "new" });
+    }),
+  );
+  const started = start(runtime, "t");
+  await vi.waitUntil(() => vi.mocked(engine.start).mock.calls.length > 0);
+  await runtime.request("agent/cancelDraft", { draftId: "d", turnId: "t" }, signal);
+  expect(engine.cancel).toHaveBeenCalledWith("d");
+  begin();
+  await started;
+});
+
 test("a stop that comes late ends the turn that was meant, and no later one", async () => {
   const runtime = open();
   const stop = (turnId: string) => runtime.request("agent/cancelDraft", { draftId: "d", turnId }, signal);

@@ -78,10 +78,13 @@ export class TurnStarts {
     const receipt = this.receipt(params);
     // The start request itself may not have arrived yet.
     this.#cancelled.add(String(params.turnId));
-    if (receipt?.sessionId === undefined) return;
+    if (!receipt) return;
+    // A new session is known by its draft until it has begun.
+    const idOf = ({ sessionId, draftId }: StartReceipt) => (receipt.sessionId ? sessionId : draftId);
+    const id = idOf(receipt);
     // A desktop that was away may tell it when the session has long gone on with another turn.
-    const ofSession = [...receipts.all()].filter(({ sessionId }) => sessionId === receipt.sessionId);
-    if (ofSession.at(-1) === receipt) await engine.cancel(receipt.sessionId);
+    const ofSession = [...receipts.all()].filter((other) => idOf(other) === id);
+    if (id !== undefined && ofSession.at(-1) === receipt) await engine.cancel(id);
   }
 
   /** Starts a turn for a background result, whether a desktop is connected or not. */
