@@ -122,6 +122,16 @@ test("a connection lost in the middle of a turn loses nothing, and no prompt goe
   expect(of("timeline-invalidated")).toHaveLength(1);
 });
 
+test("an end that the stream has missed is told as soon as the agent can be asked", async () => {
+  harness.dispose();
+  harness = new CloudRunner(sink, () => new Promise((done) => setTimeout(done, 700)));
+  gateway.play({ route: "/event", cutAfterEvents: 9 });
+  gateway.play({ route: "/session/status", status: 503 });
+  await start("how are you");
+  await ended();
+  expect(statuses().at(-1)).toBe("done");
+});
+
 test("a turn that outlives this program is told of after the next start", async () => {
   await start("how are you");
   const since = getEntry(sessionId)?.updatedAt;

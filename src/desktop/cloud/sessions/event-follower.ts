@@ -46,7 +46,7 @@ async function keepConnected(session: CloudSession, signal: AbortSignal, sleep: 
           // Missed steps belong before those that follow, so the page has to read the timeline again.
           if (session.hasGap && isUnderWay(session)) session.emit({ type: "timeline-invalidated" });
           session.hasGap = false;
-          void askForEnd(session, { isTold: false });
+          void askForMissedEnd(session, signal, sleep);
         },
         onEvent: (event) => handleEvent(session, event),
         room: () => session.pace.room() ?? session.finishing,
@@ -63,28 +63,42 @@ async function keepConnected(session: CloudSession, signal: AbortSignal, sleep: 
     }
     session.hasGap = true;
     failures++;
-    await sleep(Math.min(RECONNECT_MAX_MS, RECONNECT_BASE_MS * 2 ** Math.min(failures, 5)), signal);
+    await sleep(pauseAfter(failures), signal);
+  }
+}
+
+const pauseAfter = (failures: number) =>
+  Math.min(RECONNECT_MAX_MS, RECONNECT_BASE_MS * 2 ** Math.min(failures, 5));
+
+/** Asks until the agent has answered, or until the stream breaks: the next one asks anew. */
+async function askForMissedEnd(session: CloudSession, signal: AbortSignal, sleep: Sleep): Promise<void> {
+  for (let failures = 1; !(await askForEnd(session, { isTold: false })); failures++) {
+    await sleep(pauseAfter(failures), signal);
+    if (signal.aborted || session.hasGap || !hasTurn(session)) return;
   }
 }
 
 /**
  * Ends the turn unless the agent is still at work on it. The agent is asked because an end that the stream missed is
- * never repeated, and one that it brought may belong to an earlier turn.
+ * never repeated, and one that it brought may belong to an earlier turn. Answers false when it can't be asked now.
  */
-export async function askForEnd(session: CloudSession, doubt: EndDoubt): Promise<void> {
+export async function askForEnd(session: CloudSession, doubt: EndDoubt): Promise<boolean> {
   const { run } = session;
   if (run && !run.cancelled && !run.isHandedOver) {
     // Before it has the prompt, the agent's status says nothing about this turn: keep the doubt for later.
     const isTold = doubt.isTold || run.doubt?.isTold === true;
     run.doubt = { isTold, failure: doubt.failure ?? run.doubt?.failure };
-    return;
+    return true;
   }
+  const unreadable = {};
+  const status = await statusOf(session, unreadable);
   // If the agent has announced an end and can't be asked, the announcement counts.
-  const status = await statusOf(session, doubt.isTold ? {} : undefined);
-  if (!status || isAtWork(status) || !hasTurn(session)) return;
+  if (status === unreadable && !doubt.isTold) return false;
+  if (!status || isAtWork(status) || !hasTurn(session)) return true;
   const failure = doubt.failure ?? status.error;
   if (failure) endFailedTurn(session, failure);
   else endTurn(session);
+  return true;
 }
 
 /**
@@ -97,9 +111,10 @@ export async function statusOf(
 ): Promise<JsonRecord | undefined> {
   const { epoch, conversationId } = session;
   if (!conversationId) return undefined;
-  const answer = await askAgent(session.id, "/session/status").catch(() => unreadable);
+  const answer = await askAgent(session.id, "/session/status").catch(() => undefined);
   const isOutdated = session.epoch !== epoch || session.conversationId !== conversationId;
-  if (answer === undefined || isOutdated || !session.isCurrent()) return undefined;
+  if (isOutdated || !session.isCurrent()) return undefined;
+  if (answer === undefined) return unreadable;
   return asRecord(asRecord(answer)?.[conversationId]) ?? {};
 }
 
@@ -140,7 +155,7 @@ function handleEvent(session: CloudSession, event: JsonRecord): void {
 /** The agent announces each turn's end up to three times. One that comes late must not end the next turn. */
 async function hearEnd(session: CloudSession, failure?: unknown): Promise<void> {
   const { run } = session;
-  if (run && !run.cancelled && !run.isUnderWay) return askForEnd(session, { isTold: true, failure });
-  if (failure) endFailedTurn(session, failure);
+  if (run && !run.cancelled && !run.isUnderWay) await askForEnd(session, { isTold: true, failure });
+  else if (failure) endFailedTurn(session, failure);
   else endTurn(session);
 }
