@@ -11,3 +11,9 @@ test.each([
 ])("%s is shown as %s", (url, shown) => {
   expect(shownAddress(url)).toBe(shown);
 });
+
+test("a site's whole name is shown where there is room for it", () => {
+  const preview = "shop-git-main-joana.hosting.example";
+  expect(shownAddress(`https://${preview}/`, preview.length)).toBe(preview);
+  expect(shownAddress(`https://${preview}/`, preview.length - 1)).toBe("…hosting.example");
+});

@@ -1,18 +1,22 @@
+/** The number of signs for which the narrowest panel has room. */
+const LEAST_ROOM = 21;
+
 /**
- * An address as a person reads it: with its letters, and without the parts that are obvious. Of a long site name only
- * the end is shown, which says whose it is: the beginning may be the name of a bank.
+ * An address as a person reads it: with its letters, and without the parts that are obvious. Of a site name that has more
+ * signs than there is room for, only the end is shown, which says whose it is: the beginning may be the name of a bank.
  */
-export function shownAddress(url: string): string {
+export function shownAddress(url: string, room = LEAST_ROOM): string {
   const short = url.replace(/^https?:\/\//, "").replace(/^([^/]+)\/$/, "$1");
   const shown = withLetters(url.startsWith(fullAddress(short)) ? short : url);
-  return shown.replace(FIRST_NAMES, "…");
+  return shown.replace(firstNames(Math.max(room, LEAST_ROOM)), "…");
 }
 
 /**
- * The names before the last dots, if the site has more signs than the narrowest panel has room for. It is never cut within
- * a name, which could make another site of it, nor down to an ending like "com.br".
+ * The names before the last dots that there is no room for. A site is never cut within a name, which could make another
+ * of it, nor down to an ending like "com.br".
  */
-const FIRST_NAMES = /^(?:https?:\/\/)?(?:(?=[^/?#]{22})[^./?#]+\.(?=[^:/?#]{7})(?=[^./?#]+\.))+/;
+const firstNames = (room: number) =>
+  new RegExp(`^(?:https?://)?(?:(?=[^/?#]{${room + 1}})[^./?#]+\\.(?=[^:/?#]{7})(?=[^./?#]+\\.))+`);
 
 /** "/análise" for "/an%C3%A1lise". Signs that are no letters or digits stay encoded, since they could mislead. */
 function withLetters(address: string): string {

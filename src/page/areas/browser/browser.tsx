@@ -31,6 +31,9 @@ import "./browser.css";
 
 const OPENERS = "header [aria-pressed='true'], .panel > .tabs [aria-selected='true']";
 
+/** In pixels, as wide as the signs of most addresses are. */
+const SIGN_WIDTH = 7.5;
+
 type Control = (request: BrowserControlRequest) => void;
 
 /** Web pages beside the conversation: the person's own, and those that the agent works in. */
@@ -171,8 +174,17 @@ function AddressBar({ api, page, hasOptions, toggleOptions, open }: AddressBarPr
   useEffect(() => {
     void api.defaultBrowser().then(setOutside);
   }, [api]);
-  const address = written ?? shownAddress(page.url);
   const field = useRef<HTMLInputElement>(null);
+  const [room, setRoom] = useState(0);
+  useLayoutEffect(() => {
+    if (!field.current) return;
+    const observer = new ResizeObserver(([place]) => {
+      if (place) setRoom(Math.floor(place.contentRect.width / SIGN_WIDTH));
+    });
+    observer.observe(field.current);
+    return () => observer.disconnect();
+  }, []);
+  const address = written ?? shownAddress(page.url, room);
   useEffect(() => {
     // After opening an empty browser by hand, the person types an address next. The agent can open the panel too,
     // which must not move the keyboard.
@@ -204,6 +216,7 @@ function AddressBar({ api, page, hasOptions, toggleOptions, open }: AddressBarPr
         class="address"
         ref={field}
         aria-label={texts.address()}
+        title={page.url}
         placeholder={texts.writeAddress()}
         spellcheck={false}
         value={address}
