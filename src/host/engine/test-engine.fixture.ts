@@ -22,7 +22,8 @@ export class TestEngine {
   readonly services: EngineServices;
   readonly engine: LocalRunner;
   /** The answer of the receiver to each event. */
-  receive: (event: AgentEvent) => undefined | Promise<unknown> = () => undefined;
+  receive: (event: AgentEvent, key: string) => undefined | Promise<unknown> = () => undefined;
+  adopted: (draftId: string, sessionId: string) => void = () => {};
   #turns = 0;
 
   constructor(options: EngineOptions = {}, replaced: Partial<EngineServices> = {}) {
@@ -89,12 +90,15 @@ export class TestEngine {
   #sink(): AgentSink {
     const note = (key: string, event: AgentEvent, turnId?: string) => {
       this.events.push({ key, event, turnId });
-      return this.receive(event);
+      return this.receive(event, key);
     };
     return {
       event: note,
       sessionEvent: (key, event) => note(key, event),
-      adopted: (draftId, sessionId) => void this.calls.push(`adopted ${draftId} ${sessionId}`),
+      adopted: (draftId, sessionId) => {
+        this.calls.push(`adopted ${draftId} ${sessionId}`);
+        this.adopted(draftId, sessionId);
+      },
       sessionsChanged: () => {},
     };
   }

@@ -4,6 +4,7 @@ import { setTimeout as pause } from "node:timers/promises";
 import { afterEach, expect, test } from "vitest";
 import { captureCheckpoint, moveCheckpoints } from "../../git/checkpoints/checkpoint-capture.ts";
 import { git } from "../../git/git.fixture.ts";
+import { seeded } from "../chance.fixture.ts";
 import type { ScriptedChild } from "../scripted-child.fixture.ts";
 import { TestEngine } from "../test-engine.fixture.ts";
 
@@ -26,14 +27,6 @@ interface Remembered {
   /** Files that the person changed during the turn, also if the agent wrote them after that. */
   mineOnce: Set<string>;
   isUndone?: true;
-}
-
-function seeded(state: number): (below: number) => number {
-  let seed = state;
-  return (below) => {
-    seed = (Math.imul(seed, 1_103_515_245) + 12_345) & 0x7fffffff;
-    return Math.floor((seed / 0x80000000) * below);
-  };
 }
 
 test.each([1, 2, 3])("an undo takes the agent's work back and nobody else's (%i)", async (seed) => {
