@@ -600,6 +600,17 @@ test("a request that comes while the one before is being stored needn't store ev
   expect(both.map((captured) => captured?.changed)).toContainEqual(changes);
 });
 
+test("requests that are sent while another is being stored wait for one snapshot, not for one each", async () => {
+  const root = temporaryRepository({ "a.txt": "1\n" });
+  await captureCheckpoint(root, "session", "0");
+  const calls = join(dirname(root), "calls");
+  vi.stubEnv("GIT_TRACE", calls);
+  const sessions = Array.from({ length: 10 }, (_, place) => `session-${place}`);
+  const taken = await Promise.all(sessions.map((session) => captureCheckpoint(root, session, "0")));
+  expect(taken).not.toContain(null);
+  expect(readFileSync(calls, "utf8").match(/git .*ls-files/g)).toHaveLength(2);
+});
+
 test("a large file that something writes again and again is not copied without end", async () => {
   const root = temporaryRepository({ a: "1" });
   const train = (step: number) => writeFiles(root, { model: `${step}`.repeat(SMALL_BYTES) });

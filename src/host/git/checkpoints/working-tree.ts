@@ -93,13 +93,34 @@ const CHANGED = ["diff", "--name-only", "--no-renames", "--no-ext-diff", "--igno
 export type Purpose = "before work" | "after work" | "undo";
 
 const snapshots = new TaskQueue();
+/**
+ * Snapshots that haven't begun yet, by the repository's git folder. Requests that are sent meanwhile share them, since
+ * none of their agents works before.
+ */
+const awaited = new Map<string, Promise<WorkingTree | null>>();
 
 /**
  * Stores all files that git does not ignore as a commit, without a ref yet. The person's index is not changed. Our
  * own index is kept, so that the next call only reads what has changed; it waits until this one has ended.
  */
-export const commitWorkingTree = (repository: RepositoryFolders, message: string, purpose: Purpose) =>
-  snapshots.run(repository.gitDir, () => commitFiles(repository, message, purpose));
+export function commitWorkingTree(
+  repository: RepositoryFolders,
+  message: string,
+  purpose: Purpose,
+): Promise<WorkingTree | null> {
+  const { gitDir } = repository;
+  const shared = purpose === "before work" ? awaited.get(gitDir) : undefined;
+  // The next one may succeed, since it leaves out more.
+  if (shared) return shared.then((tree) => tree ?? commitWorkingTree(repository, message, purpose));
+  let hasBegun = false;
+  const taken = snapshots.run(gitDir, () => {
+    hasBegun = true;
+    if (purpose === "before work") awaited.delete(gitDir);
+    return commitFiles(repository, message, purpose);
+  });
+  if (purpose === "before work" && !hasBegun) awaited.set(gitDir, taken);
+  return taken;
+}
 
 async function commitFiles(
   repository: RepositoryFolders,
