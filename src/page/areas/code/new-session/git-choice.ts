@@ -63,7 +63,7 @@ function createGitChoice(host: Host, session: Session): GitChoice {
     }
     if (folder === "" || !isInReach) return;
     const [{ repo, refusal: refused = "" }, known] = await Promise.all([
-      host.request("git/info", { cwd: folder }),
+      host.request("git/info", { cwd: folder, isBrief: true }),
       host.request("git/branches", { cwd: folder }),
     ]);
     // Another folder may have been chosen meanwhile.
