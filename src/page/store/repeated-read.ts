@@ -17,3 +17,24 @@ export function repeatedRead(readOnce: () => Promise<void>): () => Promise<void>
     return next ?? start();
   };
 }
+
+/** After a read that took long, as many times longer passes until the next one. */
+const REST = 5;
+
+/**
+ * Reads in these intervals until the returned function is called, but rests longer when reading is much work: else the
+ * window and the host would do little besides.
+ */
+export function readInIntervals(read: () => Promise<void>, everyMs: number): () => void {
+  let restsUntil = 0;
+  const timer = setInterval(() => {
+    const began = performance.now();
+    if (began < restsUntil) return;
+    restsUntil = Number.POSITIVE_INFINITY;
+    void read().finally(() => {
+      const ended = performance.now();
+      restsUntil = ended + REST * (ended - began);
+    });
+  }, everyMs);
+  return () => clearInterval(timer);
+}

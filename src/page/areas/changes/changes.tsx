@@ -3,6 +3,7 @@ import { useEffect, useState } from "preact/hooks";
 import { documentKind } from "../../../shared/documents/documents.ts";
 import type { CommitChange, CommitScope } from "../../../shared/git/commit-selection.ts";
 import type { RepoChange } from "../../../shared/git/repo-review.ts";
+import { readInIntervals } from "../../store/repeated-read.ts";
 import { filesAsOf, type Session } from "../../store/session/session.ts";
 import { documentOpener } from "../../store/window/documents.ts";
 import { useWorkbench } from "../../store/workbench.ts";
@@ -48,10 +49,10 @@ function SessionChanges({ session }: { session: Session }) {
   useEffect(() => {
     const read = () => void changes.read();
     window.addEventListener("focus", read);
-    const timer = isRunning ? setInterval(read, READ_WHILE_RUNNING_MS) : undefined;
+    const stop = isRunning ? readInIntervals(changes.read, READ_WHILE_RUNNING_MS) : undefined;
     return () => {
       window.removeEventListener("focus", read);
-      clearInterval(timer);
+      stop?.();
     };
   }, [changes, isRunning]);
 

@@ -224,7 +224,7 @@ export function createChanges(host: Host, session: Session, drafts: KeptDrafts):
       const own = now.isCommitting ? changed.peek() : await readChanged(now);
       batch(() => {
         changed.value = own;
-        takeChanged(scope, now);
+        takeChanged(scope, now, withoutFiles);
         problem.value = "";
         const paths = new Set(now.changes.map(({ path }) => path));
         const open = [...decided.peek()].filter(([path]) => paths.has(path));
@@ -287,9 +287,12 @@ export function createChanges(host: Host, session: Session, drafts: KeptDrafts):
 }
 
 /** What is read again and again must not render anything again while it stays the same. */
-function takeChanged<T>(known: Signal<T>, read: T): void {
-  if (JSON.stringify(read) !== JSON.stringify(known.peek())) known.value = read;
+function takeChanged<T>(known: Signal<T>, read: T, essence: (value: T) => unknown = (value) => value): void {
+  if (JSON.stringify(essence(read)) !== JSON.stringify(essence(known.peek()))) known.value = read;
 }
+
+/** The snapshot changes with the files, of which there may be tens of thousands. */
+const withoutFiles = (scope: CommitScope | null) => scope && { ...scope, changes: [] };
 
 async function readStanding(
   host: Host,
