@@ -611,6 +611,16 @@ test("requests that are sent while another is being stored wait for one snapshot
   expect(readFileSync(calls, "utf8").match(/git .*ls-files/g)).toHaveLength(2);
 });
 
+test("thousands of new files, such as installed packages, are stored together", async () => {
+  const root = temporaryRepository({ "a.txt": "1\n" });
+  await captureCheckpoint(root, "session", "0");
+  const names = Array.from({ length: 1001 }, (_, place) => `packages/${place}.js`);
+  writeFiles(root, Object.fromEntries(names.map((name) => [name, `${name}\n`])));
+  const { commit = "" } = (await captureCheckpoint(root, "session", "1")) ?? {};
+  expect(git(root, "show", `${commit}:packages/1000.js`)).toBe("packages/1000.js");
+  expect(Number(/^count: (\d+)/.exec(git(root, "count-objects", "-v"))?.[1])).toBeLessThan(20);
+});
+
 test("a large file that something writes again and again is not copied without end", async () => {
   const root = temporaryRepository({ a: "1" });
   const train = (step: number) => writeFiles(root, { model: `${step}`.repeat(SMALL_BYTES) });

@@ -14,7 +14,7 @@ import type { GitResult } from "../command/git-result.ts";
 import { runGit } from "../command/run-git.ts";
 import { ownFiltersOff, type RepositoryFolders } from "../repository.ts";
 import { TaskQueue } from "../selective-commit/task-queue.ts";
-import { addAll, refusedFiles } from "./add-files.ts";
+import { addAll, inOnePack, refusedFiles } from "./add-files.ts";
 import { keepNumbers } from "./file-numbers.ts";
 import { eachBatch, names } from "./git-paths.ts";
 import { formerLargeFiles } from "./large-files.ts";
@@ -48,6 +48,8 @@ const SHORTEST_TIMEOUT_MS = 2000;
 /** With more folders than this, checking them all would take longer than a new index. */
 const MAX_WATCHED_FOLDERS = 5000;
 const MAX_NOTES_BYTES = 8 * 1024 * 1024;
+/** More new files than this are stored in one pack. */
+const MAX_SINGLE_FILES = 1000;
 /** These files decide which other files git takes, and how. */
 const RULE_FILES = [".gitignore", ".gitattributes"];
 const RULES_OF_GIT = ":(top,glob)**/.gitattributes";
@@ -156,9 +158,12 @@ async function commitFiles(
     const share = 2 ** ((purpose === "undo" ? 0 : slowBefore % SLOW_UNTIL_RETRY) + slowCommands);
     const timeoutMs = Math.max(SHORTEST_TIMEOUT_MS, CAPTURE_TIMEOUT_MS / share);
     const result = await runGit(quiet, root, { ...options, timeoutMs, environment: own });
+    const isAdding = args.includes("add");
     if (result.timedOut) {
       slowCommands += 1;
-      if (args[0] === "add") slowCopies.set(gitDir, (slowCopies.get(gitDir) ?? 0) + 1);
+      if (isAdding) slowCopies.set(gitDir, (slowCopies.get(gitDir) ?? 0) + 1);
+    }
+    if (result.timedOut || (isAdding && !result.ok)) {
       void removeUnfinished(join(commonGitDir, "objects"), began);
     }
     return result;
@@ -287,6 +292,8 @@ async function takeKept(
     // An undo needs all that a request has changed, so only what is written between requests can be left out.
     if (size >= SMALL_BYTES && purpose === "before work") sizes.set(path, size);
   }
+  // Only a new index takes them in one pack.
+  if (created.size > MAX_SINGLE_FILES) return null;
   const heavy = new Set(tooHeavy(created, newFilesLimit(repository)));
   const bytes = new Map(counted.bytes);
   const known = await knownToGit(repository, git, [...sizes.keys()]);
@@ -379,18 +386,19 @@ async function beginAnew(
   // They then count as new ones, with their content.
   if (formerlyLarge.length > 0 && !(await takeOut(repository, git, formerlyLarge))) return null;
   if (!(await takeOutFiltered(repository, git, filtersOff))) return null;
-  const { large, ownersOnly, folders, hasRules } = await prepareIndex(repository, git);
+  const { large, ownersOnly, folders, hasRules, newFiles } = await prepareIndex(repository, git);
   const noted = compared?.ok ? stagedFiles(compared.stdout).map((file) => file.noted) : undefined;
   // There is no index until something is staged.
   const staged = existsSync(join(gitDir, "index")) ? noted : [];
   const settings = new Map(configured.stdout.split("\0").map((line) => line.split("\n") as [string, string]));
   const leftOut = new Set(large);
-  let added = await addAll(git, leftOut);
+  const adding = newFiles > MAX_SINGLE_FILES ? inOnePack(git) : git;
+  let added = await addAll(adding, leftOut);
   for (let refused = refusedFiles(added, leftOut); refused.length > 0; ) {
     // Without the files that git refuses, so that all others can still be undone.
     for (const path of refused) leftOut.add(path);
     await takeOut(repository, git, refused);
-    added = await addAll(git, leftOut);
+    added = await addAll(adding, leftOut);
     refused = refusedFiles(added, leftOut);
   }
   if (!added.ok) return failed("add", added);
@@ -464,14 +472,20 @@ async function takeOutFiltered(
 
 /**
  * Makes git also check files that it was told to treat as unchanged, unless they are missing from a sparse checkout.
- * Answers the untracked files and folders that are too large, the folders above all others, and whether any rules say how
- * to convert files.
+ * Answers the untracked files and folders that are too large, the folders above all others, whether any rules say how to
+ * convert files, and how many files git doesn't know.
  */
 async function prepareIndex(
   repository: RepositoryFolders,
   git: IndexedGit,
   passedOver: readonly string[] = [],
-): Promise<{ large: Set<string>; ownersOnly: string[]; folders: Set<string>; hasRules: boolean }> {
+): Promise<{
+  large: Set<string>;
+  ownersOnly: string[];
+  folders: Set<string>;
+  hasRules: boolean;
+  newFiles: number;
+}> {
   const { root, gitDir } = repository;
   // Untracked files are listed first, so they are the last to be lost when the output is cut.
   const args = ["ls-files", "--others", "--cached", "-v", "--exclude-standard", "-z"];
@@ -513,7 +527,7 @@ async function prepareIndex(
   }
   const taken = (path: string) => small.has(path) || !isLeftOut(path, large);
   const folders = new Set([...sizes.keys()].filter(taken).flatMap(foldersAbove));
-  return { large, ownersOnly: ownersOnly.filter(taken), folders, hasRules };
+  return { large, ownersOnly: ownersOnly.filter(taken), folders, hasRules, newFiles: sizes.size };
 }
 
 /** What was left out before stays so while there is too much, so that snapshots differ only where files do. */
