@@ -9,7 +9,7 @@ import {
   truncateSync,
   writeFileSync,
 } from "node:fs";
-import { join } from "node:path";
+import { delimiter, join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, expect, onTestFinished, test, vi } from "vitest";
 import { setLanguage } from "../../shared/language/ui-language.ts";
@@ -24,11 +24,11 @@ import {
   pushBranch,
   switchBranch,
 } from "./branches.ts";
-import { commitAll, git, temporaryRepository, writeFiles } from "./git.fixture.ts";
+import { commitAll, git, limitThatRunsOut, temporaryRepository, writeFiles } from "./git.fixture.ts";
 import { createLinkedWorktrees, mainCheckout } from "./linked-worktrees.ts";
 import { readGitHubRemoteUrl } from "./remote-url.ts";
 import { currentBranch, repoInfo, repositoryRefusal } from "./repository.ts";
-import { repoChanges, repoCommits, repoFileAt } from "./review-queries.ts";
+import { COMPARE_TIMEOUT_MS, repoChanges, repoCommits, repoFileAt } from "./review-queries.ts";
 import { takeBackSwitch } from "./stopped-switch.ts";
 
 afterEach(() => setLanguage("pt-BR"));
@@ -180,6 +180,20 @@ test.each([
     await expect(look()).rejects.toThrow(/^Git wasn't used .* settings couldn't be fully read/);
   }
   expect(existsSync(proof)).toBe(false);
+});
+
+test.skipIf(process.platform === "win32")("a comparison that took too long isn't begun again", async () => {
+  const root = temporaryRepository({ "a.txt": "a" });
+  const [programs, calls] = [temporaryFolder(), join(root, "..", "calls")];
+  const own = execFileSync("sh", ["-c", "command -v git"], { encoding: "utf8" }).trim();
+  const slow = `#!/bin/sh\ncase "$*" in *--raw*) echo >> '${calls}'; exec sleep 60;; esac\nexec ${own} "$@"\n`;
+  writeFileSync(join(programs, "git"), slow, { mode: 0o755 });
+  vi.stubEnv("PATH", `${programs}${delimiter}${process.env.PATH}`);
+  const runOut = limitThatRunsOut(COMPARE_TIMEOUT_MS);
+  const compared = repoChanges(root, "HEAD");
+  await runOut(() => existsSync(calls));
+  expect(await compared).toEqual([]);
+  expect(readFileSync(calls, "utf8")).toBe("\n");
 });
 
 test("a look at changes does not start what a submodule names", async () => {

@@ -7,6 +7,11 @@ import { repositoryFolders, withoutOwnFilters } from "./repository.ts";
 const MAX_COMMITS = 200;
 const MAX_CHANGED_FILES = 2000;
 const MAX_FILE_BYTES = 2 * 1024 * 1024;
+/**
+ * When another program has written all files again as they were, git compares each with its last commit. Only when it
+ * gets to the end does it note that they are the same, and is quick the next time.
+ */
+export const COMPARE_TIMEOUT_MS = 30_000;
 const MAX_REVISION_CHARACTERS = 1024;
 const FIELD_SEPARATOR = "\u001f";
 const COMMIT_FORMAT = ["%H", "%h", "%an", "%aI", "%s"].join(FIELD_SEPARATOR);
@@ -62,10 +67,13 @@ export async function repoChanges(cwd: string, range: string): Promise<RepoChang
   const quiet = await withoutOwnFilters(repository);
   const how = ["-z", "--find-renames", "--ignore-submodules=dirty"];
   const diff = (...forms: string[]) =>
-    runGit(["diff", "--raw", ...forms, ...how, range, "--"], repository.root, { environment: quiet });
+    runGit(["diff", "--raw", ...forms, ...how, range, "--"], repository.root, {
+      environment: quiet,
+      timeoutMs: COMPARE_TIMEOUT_MS,
+    });
   const counted = await diff("--numstat");
   // A partial clone may lack a text whose lines would be counted.
-  const found = counted.ok ? counted : await diff();
+  const found = counted.ok || counted.timedOut ? counted : await diff();
   if (found.ok) return readChanges(found.stdout);
   log("repo", "não foi possível comparar o intervalo:", whatGitSaid(found));
   return [];
