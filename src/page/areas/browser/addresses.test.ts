@@ -14,6 +14,7 @@ test.each([
 
 test("a site's whole name is shown where there is room for it", () => {
   const preview = "shop-git-main-joana.hosting.example";
-  expect(shownAddress(`https://${preview}/`, preview.length)).toBe(preview);
-  expect(shownAddress(`https://${preview}/`, preview.length - 1)).toBe("…hosting.example");
+  const shown = (room: number) => shownAddress(`https://${preview}/`, ({ length }) => length <= room);
+  expect(shown(preview.length)).toBe(preview);
+  expect(shown(preview.length - 1)).toBe("…hosting.example");
 });

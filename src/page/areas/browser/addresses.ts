@@ -1,22 +1,21 @@
-/** The number of signs for which the narrowest panel has room. */
-const LEAST_ROOM = 21;
-
 /**
- * An address as a person reads it: with its letters, and without the parts that are obvious. Of a site name that has more
- * signs than there is room for, only the end is shown, which says whose it is: the beginning may be the name of a bank.
+ * An address as a person reads it: with its letters, and without the parts that are obvious. Of a site name that doesn't
+ * fit into its place, only the end is shown, which says whose it is: the beginning may be the name of a bank.
  */
-export function shownAddress(url: string, room = LEAST_ROOM): string {
+export function shownAddress(url: string, fits = isShort): string {
   const short = url.replace(/^https?:\/\//, "").replace(/^([^/]+)\/$/, "$1");
   const shown = withLetters(url.startsWith(fullAddress(short)) ? short : url);
-  return shown.replace(firstNames(Math.max(room, LEAST_ROOM)), "…");
+  const [, scheme = "", site = ""] = /^(https?:\/\/)?([^/?#]*)/.exec(shown) ?? [];
+  let end = site;
+  while (!fits(end) && FIRST_NAME.test(end)) end = end.replace(FIRST_NAME, "");
+  return end === site ? shown : `…${end}${shown.slice(scheme.length + site.length)}`;
 }
 
-/**
- * The names before the last dots that there is no room for. A site is never cut within a name, which could make another
- * of it, nor down to an ending like "com.br".
- */
-const firstNames = (room: number) =>
-  new RegExp(`^(?:https?://)?(?:(?=[^/?#]{${room + 1}})[^./?#]+\\.(?=[^:/?#]{7})(?=[^./?#]+\\.))+`);
+/** The narrowest panel has room for so many signs. */
+const isShort = (site: string) => site.length <= 21;
+
+/** A site is never cut within a name, which could make another of it, nor down to an ending like "com.br". */
+const FIRST_NAME = /^[^.]+\.(?=[^:]{7})(?=[^.]+\.)/;
 
 /** "/análise" for "/an%C3%A1lise". Signs that are no letters or digits stay encoded, since they could mislead. */
 function withLetters(address: string): string {

@@ -18,6 +18,7 @@ import { useAnnounced } from "../../ui/announce.tsx";
 import { IconButton } from "../../ui/icon-button.tsx";
 import { useRoving } from "../../ui/keyboard/roving.ts";
 import { Mark } from "../../ui/mark.tsx";
+import { textMeasure } from "../../ui/measure-text.ts";
 import { folderName } from "../../words/folders.ts";
 import { fullAddress, shownAddress } from "./addresses.ts";
 import { AllPages } from "./all-pages.tsx";
@@ -30,9 +31,6 @@ import "../../ui/panel-pieces.css";
 import "./browser.css";
 
 const OPENERS = "header [aria-pressed='true'], .panel > .tabs [aria-selected='true']";
-
-/** In pixels, as wide as the signs of most addresses are. */
-const SIGN_WIDTH = 7.5;
 
 type Control = (request: BrowserControlRequest) => void;
 
@@ -175,16 +173,17 @@ function AddressBar({ api, page, hasOptions, toggleOptions, open }: AddressBarPr
     void api.defaultBrowser().then(setOutside);
   }, [api]);
   const field = useRef<HTMLInputElement>(null);
-  const [room, setRoom] = useState(0);
+  const [width, setWidth] = useState(0);
   useLayoutEffect(() => {
     if (!field.current) return;
     const observer = new ResizeObserver(([place]) => {
-      if (place) setRoom(Math.floor(place.contentRect.width / SIGN_WIDTH));
+      if (place) setWidth(place.contentRect.width);
     });
     observer.observe(field.current);
     return () => observer.disconnect();
   }, []);
-  const address = written ?? shownAddress(page.url, room);
+  const widthOf = field.current ? textMeasure(field.current) : () => width;
+  const address = written ?? shownAddress(page.url, (site) => widthOf(`…${site}`) < width);
   useEffect(() => {
     // After opening an empty browser by hand, the person types an address next. The agent can open the panel too,
     // which must not move the keyboard.

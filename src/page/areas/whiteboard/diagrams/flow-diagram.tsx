@@ -1,11 +1,11 @@
 import { useId, useMemo, useState } from "preact/hooks";
 import type { FlowDiagramBlock } from "../../../../shared/whiteboard/whiteboard-document.ts";
 import type { Session } from "../../../store/session/session.ts";
+import { textMeasure } from "../../../ui/measure-text.ts";
 import { CodeExcerpt } from "../code-excerpt.tsx";
 import { texts } from "../texts.ts";
 import { Drawing } from "./drawing.tsx";
 import { type Box, LINE_HEIGHT, layFlowOut } from "./flow-layout.ts";
-import { textMeasure } from "./measure-text.ts";
 
 /** Boxes and links between them. Selecting a box with a file shows its content. */
 export function FlowDiagram({ block, session }: { block: FlowDiagramBlock; session: Session }) {

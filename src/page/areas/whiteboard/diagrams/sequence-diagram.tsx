@@ -1,8 +1,8 @@
 import { useId, useMemo } from "preact/hooks";
 import type { SequenceBlock } from "../../../../shared/whiteboard/whiteboard-document.ts";
+import { textMeasure } from "../../../ui/measure-text.ts";
 import { texts } from "../texts.ts";
 import { Drawing } from "./drawing.tsx";
-import { textMeasure } from "./measure-text.ts";
 import { laySequenceOut } from "./sequence-layout.ts";
 
 /** Messages between actors, from top to bottom. */
