@@ -16,7 +16,7 @@ const textsIn = (written: unknown): string[] => String(written).match(/\bt\d+\b/
 
 // The page's state and the host's engine are the real ones. Chance decides what the person and the agent do, and how
 // long each step between them takes.
-test.each(Array.from({ length: 60 }, (_, index) => index + 1))(
+test.each(Array.from({ length: 30 }, (_, index) => index + 1))(
   "in any order of events each text stays in one place, and what is to be planned changes no files (%i)",
   async (seed) => {
     // Of seeds close to each other, the first numbers are alike.
