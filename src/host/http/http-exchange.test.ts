@@ -1,7 +1,7 @@
 import { execFileSync } from "node:child_process";
 import { once } from "node:events";
 import { readFileSync } from "node:fs";
-import { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
+import http, { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
 import { createServer as createSecureServer } from "node:https";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -138,6 +138,23 @@ test("an answer that breaks off fails its reader", async () => {
   await expect(text(body)).rejects.toThrow("aborted");
   await expect(exchange("http://127.0.0.1:1/")).rejects.toThrow("ECONNREFUSED");
 });
+
+// Older versions of Node.js know no proxies.
+test.skipIf(!("setGlobalProxyFromEnv" in http))(
+  "other machines are asked through the person's proxy",
+  async () => {
+    const proxy = await serve((request, response) => void response.end(request.url));
+    const startedWith = (setting: string) => {
+      vi.stubEnv("http_proxy", setting);
+      vi.resetModules();
+      return import("./http-exchange.ts");
+    };
+    await startedWith("http://no address");
+    const { body } = await (await startedWith(proxy)).exchange("http://shop.test/a");
+    expect(await text(body)).toBe("http://shop.test/a");
+    vi.unstubAllEnvs();
+  },
+);
 
 async function serve(
   handle: (request: IncomingMessage, response: ServerResponse) => unknown,

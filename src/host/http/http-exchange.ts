@@ -56,16 +56,25 @@ const REPEATABLE = new Set(["GET", "HEAD", "PUT", "DELETE"]);
  */
 const KEPT = { keepAlive: true, timeout: 1000, maxSockets: 256 };
 
+/** Only Node.js from 22.21 and 24.5 on knows proxies. It refuses a setting that is no address. */
+function throughProxy<Agent>(create: (options: object) => Agent): Agent {
+  try {
+    return create({ ...KEPT, proxyEnv: process.env });
+  } catch {
+    return create(KEPT);
+  }
+}
+
 /** The shared agents use the proxy from the person's environment, which can't reach this machine itself. */
 const protocols = {
   "http:": {
     send: plainRequest,
-    agent: new PlainAgent({ ...(plainDefault as SecureAgent).options, ...KEPT }),
+    agent: throughProxy((own) => new PlainAgent({ ...(plainDefault as SecureAgent).options, ...own })),
     direct: new PlainAgent(KEPT),
   },
   "https:": {
     send: secureRequest,
-    agent: new SecureAgent({ ...secureDefault.options, ...KEPT }),
+    agent: throughProxy((own) => new SecureAgent({ ...secureDefault.options, ...own })),
     direct: new SecureAgent(KEPT),
   },
 };
