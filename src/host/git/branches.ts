@@ -9,7 +9,7 @@ import { detailOf, failure, timedOutWhy } from "./command/git-failure.ts";
 import type { GitResult } from "./command/git-result.ts";
 import { runGit } from "./command/run-git.ts";
 import { readGitHubRemoteUrl } from "./remote-url.ts";
-import { currentBranch, pushRemote, pushUrl, repositoryFolders } from "./repository.ts";
+import { currentBranch, pushTarget, pushUrl, repositoryFolders } from "./repository.ts";
 import { takeBackSwitch } from "./stopped-switch.ts";
 
 const LAST_WORKTREE_SUFFIX = 99;
@@ -212,9 +212,10 @@ export async function pushBranch(
   }
   // The full name, since a branch called "+main" would otherwise overwrite main by force.
   const ref = `refs/heads/${name}`;
-  const remote = await pushRemote(dir, name);
-  const args =
-    commit === undefined ? ["push", "--set-upstream", remote, ref] : ["push", remote, `${commit}:${ref}`];
+  const target = await pushTarget(dir, name);
+  const { remote } = target;
+  const refs = `${commit ?? ref}:refs/heads/${target.name}`;
+  const args = ["push", ...(commit === undefined ? ["--set-upstream"] : []), remote, refs];
   const pushed = await runGit(args, dir, { chosen: true, runsHooks: true, stop });
   if (!pushed.ok) {
     if ((await pushUrl(dir, remote)) === null) throw withoutRemote(name);

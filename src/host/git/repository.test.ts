@@ -516,10 +516,14 @@ test("a push publishes exactly the named branch", async () => {
   git(root, "config", `url.${fork}.insteadOf`, address);
   git(root, "config", "branch.theirs.pushRemote", address);
   git(root, "branch", "theirs", published);
-  for (const [name, place] of [["main", remote] as const, ["theirs", fork] as const]) {
+  for (const [name, place, there] of [
+    ["main", remote, "theirs"],
+    ["theirs", fork, "theirs"],
+    ["their-main", fork, "their-main"],
+  ] as const) {
     git(root, "config", "branch.theirs.merge", `refs/heads/${name}`);
     await pushBranch(root, "theirs", { commit: published });
-    expect(git(place, "rev-parse", "refs/heads/theirs")).toBe(published);
+    expect(git(place, "rev-parse", `refs/heads/${there}`)).toBe(published);
     git(root, "config", "branch.theirs.remote", address);
   }
   setLanguage("en");

@@ -254,22 +254,27 @@ async function askForFolders(dir: string, timeoutMs?: number): Promise<Repositor
   return there && canonicalPath(there.gitDir) === canonicalPath(folders.gitDir) ? folders : null;
 }
 
-/** The remote to which the person publishes this branch: those who work with a fork tell git which one it is. */
-export async function pushRemote(dir: string, branch: string): Promise<string> {
+/**
+ * The remote to which the person publishes this branch, and the branch's name there: those who work with a fork tell git
+ * which one it is.
+ */
+export async function pushTarget(dir: string, branch: string): Promise<{ remote: string; name: string }> {
   const setting = async (name: string) => (await runGit(["config", "--get", name], dir)).stdout.trim();
-  for (const name of [`branch.${branch}.pushRemote`, "remote.pushDefault"]) {
-    const remote = await setting(name);
-    // At another's address the branch may have another name, and only that one is open to the person.
-    const isElsewhere = readGitHubRemoteUrl(remote) !== null;
-    if (isElsewhere && (await setting(`branch.${branch}.merge`)) !== `refs/heads/${branch}`) continue;
+  const followed = await setting(`branch.${branch}.remote`);
+  for (const key of [`branch.${branch}.pushRemote`, "remote.pushDefault"]) {
+    const remote = await setting(key);
+    if (readGitHubRemoteUrl(remote)) {
+      // Another's pull request: only its own branch is open to the person. Their "main" has another name here.
+      const [, name] = /^refs\/heads\/(.+)$/.exec(await setting(`branch.${branch}.merge`)) ?? [];
+      if (name && (name === branch || remote === followed)) return { remote, name };
+    }
     // Said for all projects, it may name one that this project doesn't have.
-    if (remote && (await pushUrl(dir, remote))) return remote;
+    else if (remote && (await pushUrl(dir, remote))) return { remote, name: branch };
   }
   // Published elsewhere by hand. Of a branch that only follows another repository's, git has noted no push.
-  const remote = await setting(`branch.${branch}.remote`);
   const options = ["--walk-reflogs", "--format=%gs", "--no-show-signature"];
-  const noted = await runGit(["log", ...options, `refs/remotes/${remote}/${branch}`, "--"], dir);
-  return noted.stdout.includes("update by push") ? remote : "origin";
+  const noted = await runGit(["log", ...options, `refs/remotes/${followed}/${branch}`, "--"], dir);
+  return { remote: noted.stdout.includes("update by push") ? followed : "origin", name: branch };
 }
 
 /** The address to which the remote is pushed. Branches of others' pull requests follow an address instead of a name. */

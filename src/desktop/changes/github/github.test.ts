@@ -101,6 +101,12 @@ test("a fork's branch is told from others of the same name", async () => {
     pullRequest: { number: 3 },
     reviewComments: null,
   });
+  // So GitHub's program checks out a pull request from somebody's "main".
+  git(dir, "remote", "set-url", "origin", "git@github.test:org/proj.git");
+  for (const key of ["remote", "pushRemote"])
+    git(dir, "config", `branch.alice/main.${key}`, "https://github.test/alice/proj.git");
+  git(dir, "config", "branch.alice/main.merge", "refs/heads/main");
+  expect(await pullRequestContext(dir, "alice/main", run)).toMatchObject({ headRef: "alice:main" });
   git(dir, "remote", "set-url", "origin", "git@elsewhere.test:alice/proj.git");
   expect(await pullRequestForBranch(dir, "x", run)).toMatchObject({ available: false });
 

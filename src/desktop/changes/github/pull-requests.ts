@@ -1,7 +1,7 @@
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 import { readGitHubRemoteUrl } from "../../../host/git/remote-url.ts";
-import { pushRemote, pushUrl } from "../../../host/git/repository.ts";
+import { pushTarget, pushUrl } from "../../../host/git/repository.ts";
 import type { BranchPullRequest, CheckSummary, ReviewComment } from "../../../shared/git/pull-request.ts";
 import type { GitHubRemote } from "../../../shared/git/repo-info.ts";
 import { t } from "../../../shared/language/ui-language.ts";
@@ -32,6 +32,8 @@ interface PullRequestContext {
   headRef: string;
   headOwner: string;
   headRepository: string;
+  /** The branch's name there. */
+  headBranch: string;
 }
 
 export async function pullRequestContext(
@@ -39,9 +41,12 @@ export async function pullRequestContext(
   branch: string,
   run: RunGh = runGh,
 ): Promise<PullRequestContext | undefined> {
-  const [view, address] = await Promise.all([
+  const [view, { address, name }] = await Promise.all([
     run(["repo", "view", "--json", "nameWithOwner,defaultBranchRef,url"], folder),
-    pushRemote(folder, branch).then((remote) => pushUrl(folder, remote)),
+    pushTarget(folder, branch).then(async ({ remote, name }) => ({
+      address: await pushUrl(folder, remote),
+      name,
+    })),
   ]);
   const identity = view.ok ? readRepositoryIdentity(view.stdout) : undefined;
   const base = readGitHubRemoteUrl(identity?.url ?? "");
@@ -60,9 +65,10 @@ export async function pullRequestContext(
     repository: identity.repository,
     ...(defaultBranch && { defaultBranch }),
     repositoryUrl: base.url,
-    headRef: isSame(base.url, head.url) ? branch : `${head.owner}:${branch}`,
+    headRef: isSame(base.url, head.url) ? name : `${head.owner}:${name}`,
     headOwner: head.owner,
     headRepository: head.repository,
+    headBranch: name,
   };
 }
 
@@ -88,11 +94,11 @@ export async function pullRequestForBranch(
 ): Promise<BranchPullRequest> {
   const context = await pullRequestContext(folder, branch, run);
   if (!context) return { available: false, ...(await whatIsMissing(folder, run)) };
-  const { headOwner, headRepository, ...place } = context;
+  const { headOwner, headRepository, headBranch, ...place } = context;
   const { repositoryUrl } = place;
   const listed = await run(
     [
-      ...["pr", "list", "--repo", repositoryUrl, "--head", branch],
+      ...["pr", "list", "--repo", repositoryUrl, "--head", headBranch],
       ...["--state", "all", "--limit", "100", "--json", PULL_REQUEST_FIELDS],
     ],
     folder,
