@@ -111,7 +111,8 @@ export async function planRestore(
   const places = await changedPlaces(repoRoot, commit, missingThen, [...missing], since);
   const leftOut = new Set([
     ...[...those("leftOut"), ...inUse].filter((path) => !isLeftOut(path, places)),
-    ...places,
+    // The snapshot may still have a file that is too large by now.
+    ...[...places].filter((place) => decisions.get(place) !== "restored"),
     ...(await ignoredInNewFolders(repoRoot, commit, deleted)),
   ]);
   return {

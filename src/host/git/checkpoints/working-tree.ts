@@ -133,6 +133,7 @@ async function commitFiles(
   const index = join(gitDir, `vorq-checkpoint-${randomUUID()}.index`);
   const slowBefore = slowInARow.get(gitDir) ?? 0;
   let slowCommands = 0;
+  let isFull = false;
   // A folder from elsewhere may name any program as a filter. Where that can't be prevented, nothing is stored.
   const filtersOff = await ownFiltersOff(repository).catch(() => null);
   if (!filtersOff) return null;
@@ -166,6 +167,7 @@ async function commitFiles(
     if (result.timedOut || (isAdding && !result.ok)) {
       void removeUnfinished(join(commonGitDir, "objects"), began);
     }
+    isFull ||= result.stderr.includes("No space left on device");
     return result;
   };
   await keepNumbers(repository, keptIndex(repository));
@@ -183,7 +185,11 @@ async function commitFiles(
       const { leftOut, ownBytes, storedWith } = kept;
       return { ...committed, leftOut, storedWith, ownBytes: ownBytes ?? [], ...(changed && { changed }) };
     }
-    return null;
+    if (!isFull || newFilesLimit(repository) <= SMALL_BYTES) return null;
+    // Without the largest new files, there may be room for the rest.
+    const cuts = slowCopies.get(gitDir) ?? 0;
+    slowCopies.set(gitDir, cuts + 1);
+    return await commitFiles(repository, message, purpose).finally(() => slowCopies.set(gitDir, cuts));
   } finally {
     slowInARow.set(gitDir, slowCommands > 0 ? slowBefore + 1 : 0);
     await rm(index, { force: true }).catch(() => {});
