@@ -10,6 +10,7 @@ import { passOnSystemTrust } from "../host/http/system-trust.ts";
 import { installSessionCredentials } from "../host/settings/desktop-credentials.ts";
 import { getDesktopSettings } from "../host/settings/desktop-settings.ts";
 import { prepareFileLock } from "../host/state/file-lock.ts";
+import { isTakenByOthers } from "../host/state/taken-by-others.ts";
 import { binaryName, brand, productName } from "../shared/brand/brand-record.ts";
 import { getLanguage, setLanguage } from "../shared/language/ui-language.ts";
 import type { DesktopSettings } from "../shared/settings/settings.ts";
@@ -78,6 +79,7 @@ try {
     features: ["ConnectionAllowlists", "OverrideConnectionAllowlistOriginTrial"],
     language: getLanguage,
     ...(theme !== "system" && { dark: theme === "dark" }),
+    isTakenByOthers,
     headless: isHeadless,
     testing: process.env.VORQ_TESTING === "1",
   });

@@ -32,6 +32,8 @@ export interface ShellOptions {
   language(): string;
   /** The colour scheme at the start; by default the system's. */
   dark?: boolean;
+  /** Whether another user's program listens at the name of a local socket. */
+  isTakenByOthers?(name: string): boolean;
   headless?: boolean;
   /** Also opens a debugging port, for tests of the running application. */
   testing?: boolean;
@@ -67,7 +69,7 @@ export async function startShell(options: ShellOptions): Promise<Shell> {
   });
   const snap = snapFolder(program, environment);
   const profiles = join(snap ? join(snap, basename(folders.userData)) : folders.userData, "engine");
-  const profile = await takeProfile(profiles);
+  const profile = await takeProfile(profiles, options.isTakenByOthers);
   const spelling = spellCheckerIn(join(profiles, "spelling.json"));
   const events = new Listeners<ShellEvents>();
   const channels = new ChannelTable();

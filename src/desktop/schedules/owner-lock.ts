@@ -7,6 +7,7 @@ import { setTimeout as wait } from "node:timers/promises";
 import { listenAt } from "../../host/state/claim.ts";
 import { lockPlaces } from "../../host/state/file-lock.ts";
 import { ensureDir } from "../../host/state/state-directory.ts";
+import { isTakenByOthers } from "../../host/state/taken-by-others.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 
@@ -61,6 +62,8 @@ export async function acquireOwnership(root: string, patienceMs = PATIENCE_MS): 
         await wait(RETRY_MS);
         continue;
       }
+      // Another user's program can keep the place for good, and no task would ever run.
+      if (isTaken && isTakenByOthers(place.path ?? "")) return async () => {};
       if (isTaken) throw new OwnedElsewhere();
       const reason = errorMessage(error);
       throw new Error(

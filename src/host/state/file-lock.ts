@@ -5,6 +5,7 @@ import { brandId } from "../../shared/brand/brand-record.ts";
 import { t } from "../../shared/language/ui-language.ts";
 import {
   acquirePlace,
+  JSON_LOCK_TIMEOUT_MS,
   type LockBroker,
   type LockCell,
   type LockPlace,
@@ -13,6 +14,7 @@ import {
   startLockBroker,
 } from "./lock-broker.ts";
 import { ensureDir } from "./state-directory.ts";
+import { isTakenByOthers } from "./taken-by-others.ts";
 
 /**
  * Below the ports that the system gives to servers and connections that ask for any: one of them would look like a lock
@@ -31,6 +33,10 @@ const held = { identities: new Set<string>(), places: new Set<LockPlace>() };
 
 /** Brokers of earlier locks, kept since a thread starts slowly. Each serves one lock at a time. */
 const idleBrokers: LockBroker[] = [];
+
+/** Whether another user's program keeps names of our locks. Then it is no use to wait long for one. */
+let isDisturbed = false;
+const DISTURBED_TIMEOUT_MS = 250;
 
 /** Starts a broker in advance, so that the first lock need not wait for its thread. */
 export function prepareFileLock(): void {
@@ -76,7 +82,7 @@ export function withJsonFileLock<T>(
 
 /**
  * The names or ports that stand for a file, the same in every process. Names are preferred, since ordinary servers
- * take ports. They include the folder's inode number, so that other users can't guess them and lock the owner out.
+ * take ports. They include the folder's inode number, so that other users can't guess them.
  */
 export function lockPlaces(file: string, platform: string = process.platform): LockPlace[] {
   if (platform !== "linux" && platform !== "win32") return jsonLockPorts(file);
@@ -106,8 +112,15 @@ interface JsonLock {
   broker: LockBroker;
 }
 
-/** Takes the first place that the system permits; "shared" when this process already holds it for another file. */
-export function acquireJsonLock(file: string, askFor = acquirePlace): JsonLock | "shared" {
+/**
+ * Takes the first place that the system permits. "shared" when this process already holds it for another file, or when
+ * another user's program keeps it: otherwise that program could prevent every change to the file.
+ */
+export function acquireJsonLock(
+  file: string,
+  askFor = acquirePlace,
+  timeoutMs = isDisturbed ? DISTURBED_TIMEOUT_MS : JSON_LOCK_TIMEOUT_MS,
+): JsonLock | "shared" {
   let broker: LockBroker | undefined;
   try {
     for (const place of lockPlaces(file)) {
@@ -116,12 +129,17 @@ export function acquireJsonLock(file: string, askFor = acquirePlace): JsonLock |
         return "shared";
       }
       broker ??= idleBrokers.pop() ?? startLockBroker();
-      const cell = askFor(broker, place);
+      const cell = askFor(broker, place, timeoutMs);
       if (cell !== PLACE_UNAVAILABLE) return { place, cell, broker };
     }
     throw new Error(t(`Não foi possível reservar ${file}.`, `Couldn't reserve ${file}.`));
   } catch (error) {
     void broker?.terminate();
+    if (lockPlaces(file).some(isTakenByOthers)) {
+      isDisturbed = true;
+      return "shared";
+    }
+    if (timeoutMs < JSON_LOCK_TIMEOUT_MS) return acquireJsonLock(file, askFor, JSON_LOCK_TIMEOUT_MS);
     throw error;
   }
 }

@@ -1,7 +1,7 @@
 import { Worker } from "node:worker_threads";
 import { t } from "../../shared/language/ui-language.ts";
 
-const JSON_LOCK_TIMEOUT_MS = 5000;
+export const JSON_LOCK_TIMEOUT_MS = 5000;
 const JSON_LOCK_RELEASE_TIMEOUT_MS = 2000;
 
 /** A place at which only one process can listen: a name, or a port on systems without such names. */

@@ -1,5 +1,7 @@
+import { once } from "node:events";
 import { mkdirSync, mkdtempSync, readFileSync, rmSync, symlinkSync, writeFileSync } from "node:fs";
 import { request } from "node:http";
+import { createServer } from "node:net";
 import { hostname, tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { PassThrough } from "node:stream";
@@ -96,6 +98,19 @@ describe("the browser's profile", () => {
     const second = await takeProfile(folder);
     expect(second.folder).toBe(join(folder, "2"));
     for (const profile of [first, second]) profile.release();
+  });
+
+  it("is there although another user's program keeps the name of its lock, but not while a browser has it", async () => {
+    const squatter = await takeProfile(folder);
+    const first = await takeProfile(folder, () => true);
+    expect(first.folder).toBe(squatter.folder);
+    const browser = createServer().listen(join(folder, "socket"));
+    await once(browser, "listening");
+    symlinkSync(join(folder, "socket"), join(first.folder, "SingletonSocket"));
+    const second = await takeProfile(folder, () => true);
+    expect(second.folder).toBe(join(folder, "2"));
+    browser.close();
+    for (const profile of [squatter, first, second]) profile.release();
   });
 
   it("is still there after a crash and a new name of the computer, but not while another computer has it", async () => {

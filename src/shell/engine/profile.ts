@@ -1,4 +1,4 @@
-import { createHash } from "node:crypto";
+import { createHash, randomUUID } from "node:crypto";
 import { mkdirSync, readFileSync, readlinkSync, renameSync, rmSync, statSync, writeFileSync } from "node:fs";
 import { connect, createServer, type Server } from "node:net";
 import { hostname, tmpdir } from "node:os";
@@ -21,17 +21,21 @@ const MOST_PROFILES = 64;
 
 /**
  * Each browser needs its own profile folder. Several processes of the application may run at once, and each uses the
- * first free folder.
+ * first free folder. `isTakenByOthers` tells whether another user's program has the name of a lock.
  */
-export async function takeProfile(root: string): Promise<Profile> {
+export async function takeProfile(
+  root: string,
+  isTakenByOthers = (_name: string) => false,
+): Promise<Profile> {
   for (let slot = 1; slot <= MOST_PROFILES; slot++) {
     const folder = join(root, String(slot));
     mkdirSync(folder, { recursive: true, mode: 0o700 });
-    const lock = await lockFolder(folder);
-    if (!lock) {
-      if (await showsItself(lockName(folder))) throw new AlreadyRunning();
-      continue;
-    }
+    let lock = await lockFolder(folder);
+    if (!lock && isTakenByOthers(lockName(folder))) {
+      // The system shows the names of locks to everybody. The browser's own lock still tells whether the folder is free.
+      if (!(await isOpen(folder))) lock = await listen(`\0${randomUUID()}`);
+    } else if (!lock && (await showsItself(lockName(folder)))) throw new AlreadyRunning();
+    if (!lock) continue;
     if (!(await isElsewhere(folder))) {
       // A person who starts the application again while its window is still opening waits for that window.
       let showsWindow = () => true;
@@ -52,7 +56,7 @@ export async function takeProfile(root: string): Promise<Profile> {
 
 /**
  * The name of a local socket that locks the folder. The lock ends with its process, even after a crash. The name
- * contains the folder's inode number, so that other users can't guess and occupy it.
+ * contains the folder's inode number, so that other users can't guess it.
  */
 function lockName(folder: string): string {
   const { ino } = statSync(folder);
@@ -84,11 +88,16 @@ async function isElsewhere(folder: string): Promise<boolean> {
   if (holder !== undefined) {
     const isRenamed = holder.slice(0, holder.lastIndexOf("-")) !== hostname();
     if (isRenamed && read(() => readFileSync(note, "utf8")) !== machine) return true;
-    const socket = read(() => readlinkSync(join(folder, "SingletonSocket")));
-    if (isRenamed || !socket || !(await answers(socket))) rmSync(browserLock, { force: true });
+    if (isRenamed || !(await isOpen(folder))) rmSync(browserLock, { force: true });
   }
   writeFileSync(note, machine);
   return false;
+}
+
+/** Whether a browser on this computer has the profile open. */
+async function isOpen(folder: string): Promise<boolean> {
+  const socket = read(() => readlinkSync(join(folder, "SingletonSocket")));
+  return socket !== undefined && (await answers(socket));
 }
 
 function read(from: () => string): string | undefined {
