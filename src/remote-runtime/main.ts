@@ -1,5 +1,5 @@
 import { createHash } from "node:crypto";
-import { chmodSync, lstatSync, mkdirSync, readFileSync, realpathSync } from "node:fs";
+import { mkdirSync, readFileSync, realpathSync } from "node:fs";
 import { leaveOutOpenFolders } from "../host/environment/folder-lists.ts";
 import { passOnSystemTrust } from "../host/http/system-trust.ts";
 import { runtimeWorkspaceKey, socketDirectory, socketName } from "../host/remote/protocol/daemon-address.ts";
@@ -7,6 +7,7 @@ import { REMOTE_NODE_MAJOR } from "../host/remote/protocol/versions.ts";
 import { binaryName } from "../shared/brand/brand-record.ts";
 import { parseRuntimeArguments } from "./arguments.ts";
 import { joinDaemon } from "./daemon/join-daemon.ts";
+import { claimFolder, socketFolder } from "./daemon/own-folders.ts";
 
 /** The system cuts longer socket names. */
 const MAX_ENDPOINT_BYTES = 103;
@@ -36,11 +37,9 @@ async function run(): Promise<void> {
   const root = realpathSync(wanted.root);
   mkdirSync(wanted.store, { recursive: true, mode: 0o700 });
   const store = realpathSync(wanted.store);
-  claimFolder(store, "The remote runtime store is not owned by this user.");
+  if (!claimFolder(store)) throw new Error("The remote runtime store is not owned by this user.");
   const workspaceKey = runtimeWorkspaceKey(store, root, wanted.workspaceId);
-  const sockets = socketDirectory(process.getuid?.() ?? "user");
-  mkdirSync(sockets, { recursive: true, mode: 0o700 });
-  claimFolder(sockets, "The remote runtime socket directory is not owned by this user.");
+  const sockets = socketFolder(socketDirectory(process.getuid?.() ?? "user"), store);
   const endpoint = `${sockets}/${socketName(workspaceKey)}`;
   if (Buffer.byteLength(endpoint) > MAX_ENDPOINT_BYTES) {
     throw new Error("The temporary directory is too long for the remote runtime socket.");
@@ -51,14 +50,4 @@ async function run(): Promise<void> {
   // Loaded late, since it contains the whole host, which is not needed to join a running daemon.
   const { runDaemon } = await import("./daemon/daemon.ts");
   await runDaemon(place);
-}
-
-/**
- * Closes the folder to other users; files that the agent writes in the project get the person's usual rights. Throws
- * when another user has created the folder, who could then read everything in it.
- */
-function claimFolder(folder: string, problem: string): void {
-  const status = lstatSync(folder);
-  if (!status.isDirectory() || (process.getuid && status.uid !== process.getuid())) throw new Error(problem);
-  chmodSync(folder, 0o700);
 }

@@ -1,6 +1,6 @@
 import { execFileSync } from "node:child_process";
 import { once } from "node:events";
-import { mkdirSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
+import { mkdirSync, rmSync, symlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { connect, createServer, type Socket } from "node:net";
 import { join } from "node:path";
 import { createInterface } from "node:readline";
@@ -16,6 +16,7 @@ import { setLanguage } from "../shared/language/ui-language.ts";
 import { REMOTE_MAX_FRAME_BYTES } from "../shared/sessions/remote-target.ts";
 import { parseRuntimeArguments } from "./arguments.ts";
 import { claimDaemon } from "./daemon/daemon-lock.ts";
+import { socketFolder } from "./daemon/own-folders.ts";
 import { readServerIdentity } from "./daemon/server-identity.ts";
 import { serveRemoteSocket } from "./daemon/socket-server.ts";
 import { RemoteRuntime } from "./runtime.ts";
@@ -364,4 +365,15 @@ test("a request is edited only where an agent could answer it", async () => {
   };
   const edit = { sessionId: "known", turnIndex: 0, restoreFiles: false };
   await expect(open({ assertReady }).request("agent/rewindTurn", edit, signal)).rejects.toThrow("No model.");
+});
+
+test("somebody who takes the usual name of the folder for sockets keeps nobody from connecting", () => {
+  const usual = join(folder, "sockets");
+  writeFileSync(usual, "");
+  const other = socketFolder(usual, root);
+  expect(other).toMatch(/sockets-\w{6}$/);
+  // The daemon stays where it is when the name gets free.
+  rmSync(usual);
+  expect(socketFolder(usual, root)).toBe(other);
+  expect(socketFolder(usual, folder)).toBe(usual);
 });
