@@ -6,6 +6,7 @@ import { t } from "../../shared/language/ui-language.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { log } from "../diagnostics/log.ts";
 import { entryAt } from "./entry-at.ts";
+import { isByOthers } from "./others-files.ts";
 
 /**
  * One folder in the system's trash for all that is taken from a project at once, with the paths as they are there. On
@@ -104,8 +105,11 @@ function trashFor(project: string, platform: NodeJS.Platform): string {
   let top = above;
   while (dirname(top) !== top && driveOf(dirname(top)) === drive) top = dirname(top);
   const ofDrive = join(top, `.Trash-${process.getuid?.()}`);
-  // Whoever had the drive before may have left a link there that leads anywhere.
-  return !entryAt(ofDrive)?.isSymbolicLink() && isWritable(ofDrive) ? ofDrive : own;
+  // Whoever had the drive before may have left a link there that leads anywhere. Where several people share the drive,
+  // one of them may have made the folder to get at what others throw away.
+  const there = entryAt(ofDrive);
+  const isOurs = !there || (!there.isSymbolicLink() && !isByOthers(ofDrive, project));
+  return isOurs && isWritable(ofDrive) ? ofDrive : own;
 }
 
 /** Whether something can be put into the folder, or the folder be made. Trying it tells: rights alone don't. */
