@@ -1,4 +1,13 @@
-import { existsSync, mkdirSync, readdirSync, readFileSync, statSync, writeFileSync } from "node:fs";
+import {
+  chmodSync,
+  existsSync,
+  mkdirSync,
+  readdirSync,
+  readFileSync,
+  realpathSync,
+  statSync,
+  writeFileSync,
+} from "node:fs";
 import { dirname, join } from "node:path";
 import { afterEach, beforeEach, describe, expect, test, vi } from "vitest";
 import { parse } from "yaml";
@@ -185,8 +194,22 @@ describe("a configuration of the project's own", () => {
     plant(...path);
     const cwd = join(home(), "work/deep");
     mkdirSync(cwd, { recursive: true });
-    await expect(prepareIn(cwd)).rejects.toThrow(`Esta pasta contém uma configuração ${name}`);
+    const place = path.includes("deep") ? "Esta pasta" : realpathSync(join(home(), "work"));
+    await expect(prepareIn(cwd)).rejects.toThrow(`${place} contém uma configuração ${name}`);
   });
+
+  // The administrator can list everything.
+  test.skipIf(process.platform === "win32" || process.getuid?.() === 0)(
+    "counts although its files can't be listed",
+    async () => {
+      plant("work", ".omp");
+      chmodSync(join(home(), "work/.omp"), 0o311);
+      await expect(prepareIn(join(home(), "work"))).rejects.toThrow(
+        "Esta pasta contém uma configuração .omp/",
+      );
+      chmodSync(join(home(), "work/.omp"), 0o700);
+    },
+  );
 
   test("does not count in the home folder, nor when it is empty", async () => {
     await signedIn();

@@ -1,4 +1,4 @@
-import { readdirSync } from "node:fs";
+import { existsSync, readdirSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { t } from "../../../../shared/language/ui-language.ts";
 import { canonicalPath } from "../../../files/path-containment.ts";
@@ -17,10 +17,13 @@ export function assertNoProjectHarnessConfig(cwd: string, root?: string): void {
   const runtimeDir = harnessRuntimeDir(root);
   const configDir = relativeHarnessConfigDir(runtimeDir);
   const ownRuntime = canonicalPath(runtimeDir);
-  for (const folder of foldersBelowHome(canonicalPath(cwd), canonicalPath(effectiveChildHome()))) {
-    if (hasEntries(join(folder, OWN_CONFIG_DIR))) throw refusal(OWN_CONFIG_DIR);
+  const start = canonicalPath(cwd);
+  for (const folder of foldersBelowHome(start, canonicalPath(effectiveChildHome()))) {
+    // One above may be another person's, as in "/tmp", and nobody would look for it there.
+    const place = folder === start ? t("Esta pasta", "This folder") : folder;
+    if (hasEntries(join(folder, OWN_CONFIG_DIR))) throw refusal(place, OWN_CONFIG_DIR);
     const planted = join(folder, configDir);
-    if (canonicalPath(planted) !== ownRuntime && hasEntries(planted)) throw refusal(configDir);
+    if (canonicalPath(planted) !== ownRuntime && hasEntries(planted)) throw refusal(place, configDir);
   }
 }
 
@@ -38,14 +41,15 @@ function hasEntries(folder: string): boolean {
   try {
     return readdirSync(folder).length > 0;
   } catch {
-    return false;
+    // Its files can't be listed, but the harness knows their names. It finds them if the folder can be entered.
+    return existsSync(`${folder}/.`);
   }
 }
 
-const refusal = (name: string) =>
+const refusal = (place: string, name: string) =>
   new ProductHarnessResolutionError(
     t(
-      `Esta pasta contém uma configuração ${name}/ que substituiria o isolamento do agente. Remova ou renomeie a pasta para iniciar uma sessão aqui.`,
-      `This folder contains ${name === OWN_CONFIG_DIR ? "an" : "a"} ${name}/ configuration that would override the agent's containment. Remove or rename it to start a session here.`,
+      `${place} contém uma configuração ${name}/ que substituiria o isolamento do agente. Remova ou renomeie a pasta para iniciar uma sessão aqui.`,
+      `${place} contains ${name === OWN_CONFIG_DIR ? "an" : "a"} ${name}/ configuration that would override the agent's containment. Remove or rename it to start a session here.`,
     ),
   );
