@@ -1,6 +1,6 @@
 import { join } from "node:path";
 import { readJsonResult, writeJson } from "../../host/state/json-file.ts";
-import { storeRoot } from "../../host/state/state-directory.ts";
+import { storeRoot, writeFailure } from "../../host/state/state-directory.ts";
 import type { TurnStatus } from "../../shared/protocol/agent-events.ts";
 import { asRecord, asString, type JsonRecord } from "../../shared/text/json-values.ts";
 
@@ -55,7 +55,7 @@ export class StartReceipts {
     this.#receipts.set(receipt.turnId, receipt);
     if (this.#receipts.size > MOST) this.#trim();
     if (!writeJson(this.#file, Object.fromEntries(this.#receipts))) {
-      throw new Error("Could not persist the remote start receipt.");
+      throw writeFailure("Could not persist the remote start receipt.");
     }
   }
 
