@@ -347,9 +347,12 @@ test.each<[string[], string]>([
 
 test("a model whose provider stayed at home is refused in words, before the agent starts", async () => {
   const runtime = open({ assertReady: assertModelAccess });
-  await expect(start(runtime, "t", { model: "user-horta-1/couve" })).rejects.toThrow(
-    /does not have the provider of “couve”/,
-  );
+  const model = "user-horta-1/couve";
+  const reason = /does not have the provider of “couve”/;
+  await expect(start(runtime, "t", { model })).rejects.toThrow(reason);
+  // The model that was chosen in a session isn't named again with each request.
+  registry.set("known", { ...session("known", root)[1], model });
+  await expect(start(runtime, "u", { sessionId: "known" })).rejects.toThrow(reason);
   expect(engine.start).not.toHaveBeenCalled();
 });
 

@@ -4,7 +4,7 @@ import type {
   ContinuationPolicy,
   SessionRunner,
 } from "../../host/runners/session-runner.ts";
-import { asRecord, type JsonRecord, str } from "../../shared/text/json-values.ts";
+import { asRecord, type JsonRecord } from "../../shared/text/json-values.ts";
 import type { FolderSessions } from "../folder-sessions.ts";
 import { MAX_IDENTITY, requiredText } from "../requests/params.ts";
 import { readStartOptions } from "./start-options.ts";
@@ -45,13 +45,14 @@ export class TurnStarts {
     };
     refuseCancelled();
     refuseKnown();
-    assertReady?.(str(params.model));
     const options = await readStartOptions(params, root, (named) => sessions.own(named));
     // The same request may have arrived again while the files were checked.
     refuseKnown();
     refuseCancelled();
 
-    const { draftId, sessionId } = options;
+    const { draftId, sessionId, model } = options;
+    // Whoever goes on with a session has chosen its model before.
+    assertReady?.(model || sessions.all().get(sessionId ?? "")?.model || "");
     receipts.record({ draftId, turnId, ...(sessionId !== undefined && { sessionId }) });
     try {
       const result = await engine.start(options);
