@@ -170,6 +170,10 @@ test("a refusal leaves everything as it was", async () => {
   await expect(send({ skills: ["global/vorq/notas"], mcpServers: ["ausente"] })).rejects.toThrow(
     'Install "nowhere-to-be-found" on the remote host or deselect ausente.',
   );
+  saveCustomMcpServer("local", { command: "node", args: ["/home/ana/server.js"] }, here);
+  await expect(send({ mcpServers: ["estoque", "local"] })).rejects.toThrow(
+    "local: MCP configuration uses a local path.",
+  );
   expect(readFileSync(join(there, "mcp.json"), "utf8")).toBe(before);
   expect(readdirSync(there)).not.toContain("skills");
 

@@ -2,7 +2,10 @@ import {
   pluginVariableNames,
   readMcpCredentials,
 } from "../../../host/connectors/servers/credentials-file.ts";
-import { listCustomMcpServers } from "../../../host/connectors/servers/server-registry.ts";
+import {
+  type CustomMcpServer,
+  listCustomMcpServers,
+} from "../../../host/connectors/servers/server-registry.ts";
 import { readHarnessProviderRegistry } from "../../../host/models/custom-providers.ts";
 import { inspectPlugin } from "../../../host/plugins/package/inspection.ts";
 import { readPluginRegistry } from "../../../host/plugins/registry/registry.ts";
@@ -33,6 +36,7 @@ import {
   type RemoteProvisionCandidates,
   type RemoteToolSelection,
 } from "../../../shared/remote/remote-workspace.ts";
+import { errorMessage } from "../../../shared/text/error-message.ts";
 import { portablePluginFiles, readTree } from "./tool-bundle.ts";
 
 const MAX_ID_LENGTH = 512;
@@ -97,7 +101,7 @@ export async function prepareRemoteTools(selection: RemoteToolSelection): Promis
   }
   for (const name of selection.mcpServers) {
     const server = sources.servers.find((other) => other.name === name) ?? missing(name);
-    const entry = portableServer(server.entry, { includeCredentials });
+    const entry = portableConnector(server, includeCredentials);
     payload.mcpServers.push({ name, entry, enabled: server.enabled });
     const variables = held.servers[name]?.variables;
     if (includeCredentials && variables) credentials.servers[name] = { variables: variableMap(variables) };
@@ -112,6 +116,15 @@ export async function prepareRemoteTools(selection: RemoteToolSelection): Promis
     (owners) => Object.keys(owners).length > 0,
   );
   return validatePayload({ ...payload, ...(hasCredentials && { credentials }) });
+}
+
+/** A failure says which of the selected connectors can't be taken along. */
+function portableConnector({ name, entry }: CustomMcpServer, includeCredentials: boolean): McpServerEntry {
+  try {
+    return portableServer(entry, { includeCredentials });
+  } catch (error) {
+    throw new Error(`${name}: ${errorMessage(error)}`, { cause: error });
+  }
 }
 
 type Sources = Awaited<ReturnType<typeof readSources>>;
