@@ -111,7 +111,7 @@ export default function Browser({ session }: { session: Session }) {
           !page.ready && (
             <div class="empty">
               <b>{texts.empty()}</b>
-              <p>{texts.emptyHint()}</p>
+              <p>{texts.emptyHint(sessionId !== null)}</p>
             </div>
           )
         )}

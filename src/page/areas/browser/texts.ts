@@ -140,11 +140,13 @@ export const texts = {
   more: () => text("Mais", "More"),
   opening: () => text("Abrindo…", "Opening…"),
   empty: () => text("Nenhuma página aberta", "No page is open"),
-  emptyHint: () =>
-    text(
-      "Escreva um endereço acima, ou peça ao agente que abra a página em que ele trabalha.",
-      "Write an address above, or ask the agent to open the page it is working on.",
-    ),
+  emptyHint: (agentHasBrowser: boolean) =>
+    agentHasBrowser
+      ? text(
+          "Escreva um endereço acima, ou peça ao agente que abra a página em que ele trabalha.",
+          "Write an address above, or ask the agent to open the page it is working on.",
+        )
+      : text("Escreva um endereço acima.", "Write an address above."),
   agentUses: (action: string | null) => {
     const doing = action && DOINGS[action]?.();
     const uses = text("O agente usa esta página", "The agent uses this page");
