@@ -25,7 +25,9 @@ export const terminalCommands = commands({
     const { go, layout } = workbench;
     if (go.place.peek().tab !== "agent") go.toTab("agent");
     if (!panelsOf(workbench).some(({ id }) => id === ID)) {
-      tellPanelIsMissing(workbench, ID, texts.needsSession());
+      const place = go.place.peek();
+      const isInCloud = place.tab === "agent" && place.session.folder.peek() === CLOUD_FOLDER;
+      tellPanelIsMissing(workbench, ID, isInCloud ? texts.notInCloud() : texts.needsSession());
       return;
     }
     const keyboard = document.querySelector<HTMLElement>(KEYBOARD);

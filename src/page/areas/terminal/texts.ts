@@ -26,4 +26,5 @@ export const texts = {
     ),
   again: () => text("Tentar novamente", "Try again"),
   needsSession: () => text("Abra uma sessão para usar o terminal.", "Open a session to use the terminal."),
+  notInCloud: () => text("Sessões na nuvem não têm terminal.", "Sessions in the cloud have no terminal."),
 };
