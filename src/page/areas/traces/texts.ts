@@ -17,8 +17,8 @@ export const texts = {
   title: () => text("Rastros de execução", "Execution traces"),
   intro: () =>
     text(
-      `Mostram o que levou tempo em cada execução. Ficam neste computador por ${EXECUTION_TRACE_LIMITS.retentionDays} dias.`,
-      `They show what took time in each run. They stay on this computer for ${EXECUTION_TRACE_LIMITS.retentionDays} days.`,
+      `Mostram o que levou tempo em cada execução neste computador. Ficam aqui por ${EXECUTION_TRACE_LIMITS.retentionDays} dias.`,
+      `They show what took time in each run on this computer. They stay here for ${EXECUTION_TRACE_LIMITS.retentionDays} days.`,
     ),
   record: () => text("Gravar as próximas execuções", "Record the next runs"),
   prompts: () => text("Salvar também o que foi enviado ao agente", "Also save what was sent to the agent"),
