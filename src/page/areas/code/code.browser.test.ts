@@ -454,7 +454,7 @@ test("whatever the agent says, the page goes on, and what waits for an answer st
   }
 });
 
-test("a failed step opens alone, and a missing connector leads to the connectors", async () => {
+test("a failed step opens alone, and a missing connector leads to the connectors, on a remote host to the hosts", async () => {
   const page = await openPage(browser, folder, "code/running");
   await page.getByRole("button", { name: "Permitir uma vez" }).waitFor();
   await page.evaluate(`
@@ -480,6 +480,15 @@ test("a failed step opens alone, and a missing connector leads to the connectors
   expect(await read.count()).toBe(0);
   await page.getByRole("button", { name: "Ver conectores" }).click();
   await page.getByRole("heading", { name: "Conectores" }).waitFor();
+  // The agent on a remote host has connectors of its own.
+  await page.evaluate(`
+    const cwd = "vorq-remote://${"a".repeat(32)}";
+    const sessions = [1, 2, 3, 4, 5, 6, 7, 8, 9].map((n) => ({ id: "s" + n, title: "", cwd, updatedAt: n }));
+    vorq.play.push({ kind: "sessions-changed", sessions });
+  `);
+  await page.getByRole("button", { name: "Voltar para Código" }).click();
+  await page.getByRole("button", { name: "Ver hosts remotos" }).click();
+  await page.getByRole("heading", { name: "Hosts remotos" }).waitFor();
 });
 
 test("a second approval is told to a screen reader too, though it is for the same command", async () => {

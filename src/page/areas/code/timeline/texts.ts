@@ -107,5 +107,6 @@ export const texts = {
     text("Não foi possível resumir a conversa.", "The conversation could not be summarized."),
   seePlugin: () => text("Ver plugin", "View plugin"),
   seeConnectors: () => text("Ver conectores", "View connectors"),
+  seeHosts: () => text("Ver hosts remotos", "View remote hosts"),
   seeProviders: () => text("Modelos e provedores", "Models and providers"),
 };

@@ -4,6 +4,7 @@ import { type ComponentChild, Fragment } from "preact";
 import { useId, useRef, useState } from "preact/hooks";
 import { isAboutConnectors } from "../../../../shared/connectors/missing-connectors.ts";
 import { isCustomModel } from "../../../../shared/models/harness-provider.ts";
+import { isRemoteCwd } from "../../../../shared/sessions/remote-target.ts";
 import { drawableError } from "../../../../shared/text/error-message.ts";
 import { SignInButton } from "../../../pieces/sign-in-button.tsx";
 import { isSignedIn } from "../../../store/account/settings.ts";
@@ -322,7 +323,12 @@ function remedyFor(
     (item) => item.kind === "tool" && item.name === HOOK_TOOL && message.includes(String(item.args.plugin)),
   );
   if (isOfHook) return { page: "plugins", name: texts.seePlugin() };
-  if (isAboutConnectors(message)) return { page: "connectors", name: texts.seeConnectors() };
+  if (isAboutConnectors(message)) {
+    // The agent on a remote host has its own, which were transferred there.
+    return isRemoteCwd(session.folder.value)
+      ? { page: "remote", name: texts.seeHosts() }
+      : { page: "connectors", name: texts.seeConnectors() };
+  }
   // The person's own models need no account but a key of their own.
   if (isCustomModel(sessions.metaOf(session)?.model ?? "")) {
     return { page: "models", name: texts.seeProviders() };
