@@ -128,6 +128,8 @@ export const texts = {
       "Sem elas, o que precisa de senha não funciona lá.",
       "Without them, anything that needs a password won't work there.",
     ),
+  withoutAccounts: () =>
+    text("A conta de um conector não vai junto.", "A connector's account is not transferred."),
   noAccess: () =>
     text(
       "Sem a conta nem a chave, o agente de lá só responde com um provedor próprio.",

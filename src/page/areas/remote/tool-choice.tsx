@@ -63,7 +63,9 @@ export function ToolChoice() {
             />
             {texts.withSecrets()}
           </label>
-          <small data-idle={!takesSecrets || withSecrets}>{texts.withoutSecrets()}</small>
+          <small data-idle={!takesSecrets}>
+            {withSecrets ? texts.withoutAccounts() : texts.withoutSecrets()}
+          </small>
         </>
       )}
       <small class="whole-row" data-idle={hasAccess}>
