@@ -729,11 +729,17 @@ test("calls without ids are told apart", async () => {
 });
 
 test("a model that writes a call as text is told to make it, and the work goes on", async () => {
-  const { model, say } = await talk("openai-completions", (_, count) =>
+  const { model, harness, say } = await talk("openai-completions", (_, count) =>
     count === 0 ? { text: '<tool_call>\n{"name": "read", "arguments": {"path": "a"}}' } : { text: "Done." },
   );
   expect(await say("Work.")).toMatchObject({ content: [{ text: "Done." }] });
   expect(model.requests[1]?.raw).toContain("make it as a tool call");
+  // It may have been an example at the end of a long answer.
+  await say("Go on.");
+  expect(model.requests[2]?.raw).toMatch(/<tool_call>.*make it as a tool call.*Done\./);
+  await harness.request("compact");
+  await say("And now?");
+  expect(model.requests.at(-1)?.raw).toMatch(/^(?!.*make it as a tool call).*Go on\./s);
 });
 
 test("a model that repeats one call is told so, and then stopped", async () => {

@@ -12,6 +12,7 @@ import {
 } from "../conversation/records.ts";
 import type { Model } from "../start/config-files.ts";
 import { picturesFor, pictureWeight } from "./limits.ts";
+import { writtenCall } from "./spoken-text.ts";
 import { offeredName } from "./tool-schemas.ts";
 
 /** The ids that two of the protocols accept for calls. Servers of the third may use others. */
@@ -145,7 +146,10 @@ export function told(messages: readonly Message[], model: Model): Message[] {
       lastDay = day;
       return isOther ? [note(`[The person went on here on ${day}.]`), message] : [message];
     }
-    return role === "assistant" && message.stopReason === "aborted" ? [message, note(STOPPED)] : [message];
+    if (role === "toolResult") return [message];
+    if (message.stopReason === "aborted") return [message, note(STOPPED)];
+    const isWritten = message.stopReason === "error" && writtenCall(textOf(message.content)) !== null;
+    return isWritten ? [message, note(WRITTEN_CALL)] : [message];
   });
 }
 
@@ -154,6 +158,10 @@ export const dayOf = (time: number) => new Date(time).toLocaleDateString("sv");
 /** Without this, the model would do what it was stopped at together with the next request. */
 const STOPPED =
   "[The person stopped you here. Go on with what you were at only if what they write next asks for it.]";
+
+/** What the model had said stays before this, since its call may have been an example at the end of a whole answer. */
+export const WRITTEN_CALL =
+  "[You wrote a call as text, so it was not carried out: make it as a tool call. If it was only an example, say so after it.]";
 
 /**
  * Leaves out what was new to the model each time that it refused to answer. As long as this stands in the conversation,

@@ -188,7 +188,7 @@ function faultOf(said: string, isCut: boolean, tools: readonly ToolDefinition[])
 function encouragement(entries: Conversation["entries"]): Message[] {
   const silenceOf = ({ message }: { message: Message }) => {
     const said = message.role === "assistant" ? message.errorMessage : undefined;
-    return [answeredNothing(), onlyThought(), wroteCall()].find((silence) => silence === said);
+    return [answeredNothing(), onlyThought()].find((silence) => silence === said);
   };
   const last = entries.at(-1);
   const silence = last && silenceOf(last);
@@ -199,10 +199,6 @@ function encouragement(entries: Conversation["entries"]): Message[] {
     );
   if (silence === onlyThought())
     return say("Your thoughts took up your whole last answer. Think less, and go on in smaller steps.");
-  if (silence === wroteCall())
-    return say(
-      "You wrote a call as text, so it was not carried out: make it as a tool call. If it was only an example, say so after it.",
-    );
   const heard = entries.findLast((entry) => !silenceOf(entry));
   if (!silence || heard?.message.role !== "toolResult") return [];
   return say("Go on with the work. If it is done, say what you did.");

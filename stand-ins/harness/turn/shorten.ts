@@ -12,7 +12,7 @@ import type { AssistantPart, Message, ResultPart } from "../conversation/records
 import { textOf } from "../conversation/records.ts";
 import { MessageDraft } from "../models/draft.ts";
 import { ModelFailure } from "../models/event-stream.ts";
-import { isAnswer, REFUSED, sendable, told } from "../models/history.ts";
+import { isAnswer, REFUSED, sendable, told, WRITTEN_CALL } from "../models/history.ts";
 import { fullAt, shortAt } from "../models/limits.ts";
 import { isTooLong } from "../models/refusals.ts";
 import { sendFrame } from "../output.ts";
@@ -137,7 +137,8 @@ function openPlanIn(messages: readonly Message[]): string {
  */
 function requestsIn(messages: readonly Message[], room: number): string[] {
   const texts = messages.flatMap((message) => {
-    if (message.role === "user" && message.content !== REFUSED) return message.content.split(BEFORE_RESULTS);
+    if (message.role === "user" && !NOT_ASKED.has(message.content))
+      return message.content.split(BEFORE_RESULTS);
     if (message.role !== "toolResult" || message.toolName !== ASK_USER_QUESTION_HOST_TOOL.name) return [];
     const result = textOf(message.content);
     return asRecord(parseJson(result))?.answers ? result : [];
@@ -174,6 +175,7 @@ function keepFitting(parts: readonly { text: string; kept: string }[], room: num
 
 const withoutAdditions = (request: string) => withoutSkillText(unwrapGoalPrompt(request));
 
+const NOT_ASKED = new Set([REFUSED, WRITTEN_CALL]);
 const RESULT = new RegExp(`^(?:${RESULT_MESSAGE_START}|${REQUESTED_RESULT_START})`);
 const BEFORE_RESULTS = new RegExp(`(?=${REQUESTED_RESULT_START})`);
 
