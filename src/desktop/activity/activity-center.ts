@@ -174,6 +174,8 @@ export class AgentActivityCenter {
         return;
       case "assistant-delta":
       case "assistant-message":
+        // The host's own notes are no answer.
+        if ("synthetic" in event) return;
         this.#setLabel(id, ActivityCopy.activityWritingAnswer, "text.alignleft");
         return;
       case "reasoning-delta":

@@ -3,6 +3,7 @@ import { logModelFailure, selectPreparedModel } from "../children/child-identity
 import { sessionNotFound } from "../messages.ts";
 import type { Engine } from "../state/engine.ts";
 import type { LiveSession } from "../state/sessions/live-session.ts";
+import { isLive, type TurnRun } from "../state/turns/turn-run.ts";
 
 /**
  * Switches a session's child to another model, after any earlier switch. If that fails, the child is replaced later.
@@ -41,8 +42,22 @@ export function setSessionModel(engine: Engine, sessionId: string, text: string)
   if (session && selector !== "") void selectModel(engine, session, selector);
   // Only a new child finds out the default model, so the next request replaces this one.
   else if (session && previous) session.modelSwitch = Promise.resolve(false);
+  if (session?.run) void tellIfLater(engine, session, session.run);
   engine.sessionsChanged();
 }
+
+/** A child only knows the models that there were when it started, and the person would wait for the new one. */
+async function tellIfLater({ emit }: Engine, session: LiveSession, run: TurnRun): Promise<void> {
+  const { modelSwitch } = session;
+  if ((await modelSwitch) || session.modelSwitch !== modelSwitch || !isLive(session, run)) return;
+  emit(session.id, { type: "assistant-message", text: laterModelNote(), synthetic: true }, run.turnId);
+}
+
+const laterModelNote = () =>
+  t(
+    "O agente só muda para o modelo escolhido no próximo pedido. Para mudar já, pare-o e envie o pedido de novo.",
+    "The agent only changes to the chosen model with your next request. To change now, stop it and send the request again.",
+  );
 
 const waitForCompaction = () =>
   t(

@@ -250,3 +250,14 @@ test("a prompt waits for the model that was chosen last", async () => {
   const sent = child.received.slice(length).map(({ type, modelId }) => modelId ?? type);
   expect(sent).toEqual(["slow", "fast", "get_state", "prompt"]);
 });
+
+test("the person learns that a working agent doesn't know the chosen model yet", async () => {
+  host = new TestEngine();
+  const { id, child } = await host.start();
+  child.answer("set_model", ({ modelId }) => {
+    if (modelId === "new") throw new Error("There is no such model.");
+  });
+  for (const model of ["a/new", "a/known", "a/new"]) host.engine.setModel(id, model);
+  const told = [{ text: expect.stringContaining("next request") }];
+  await vi.waitFor(() => expect(host.of("assistant-message")).toMatchObject(told));
+});
