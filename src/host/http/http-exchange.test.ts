@@ -1,4 +1,5 @@
 import { execFileSync } from "node:child_process";
+import dns from "node:dns";
 import { once } from "node:events";
 import { readFileSync } from "node:fs";
 import http, { createServer, type IncomingMessage, type Server, type ServerResponse } from "node:http";
@@ -137,6 +138,25 @@ test("an answer that breaks off fails its reader", async () => {
   const { body } = await exchange(url);
   await expect(text(body)).rejects.toThrow("aborted");
   await expect(exchange("http://127.0.0.1:1/")).rejects.toThrow("ECONNREFUSED");
+});
+
+test("a slow connection isn't given up for the server's other address, which can't be reached", async () => {
+  const url = await serve((_, response) => void response.end("done"));
+  vi.spyOn(dns, "lookup").mockImplementation(((
+    _: string,
+    __: object,
+    found: (...answer: unknown[]) => void,
+  ) => {
+    found(null, [
+      { address: "127.0.0.1", family: 4 },
+      { address: "::1", family: 6 },
+    ]);
+    // The connection begins meanwhile, and is seen only now.
+    Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, 400);
+  }) as never);
+  const { body } = await exchange(url.replace("127.0.0.1", "far.test"));
+  expect(await text(body)).toBe("done");
+  vi.restoreAllMocks();
 });
 
 // Older versions of Node.js know no proxies.

@@ -6,10 +6,15 @@ import {
   request as plainRequest,
 } from "node:http";
 import { Agent as SecureAgent, globalAgent as secureDefault, request as secureRequest } from "node:https";
+import { setDefaultAutoSelectFamilyAttemptTimeout } from "node:net";
 import { pipeline, type Readable, type Transform } from "node:stream";
 import { createBrotliDecompress, createGunzip, createInflate } from "node:zlib";
 import { isLoopbackHostname } from "../gateway/url-safety.ts";
 import { mayTrustSystem, systemTrust } from "./system-trust.ts";
+
+// If a server has several addresses, Node.js gives up each one but the last after a quarter of a second. By phone or
+// satellite, connecting takes longer, and the last one is often an IPv6 address that can't be reached from there.
+setDefaultAutoSelectFamilyAttemptTimeout(2000);
 
 export interface HttpRequest {
   method?: string;

@@ -1,9 +1,13 @@
 import { request as requestHttp } from "node:http";
+import { setDefaultAutoSelectFamilyAttemptTimeout } from "node:net";
 import { Readable } from "node:stream";
 import { t } from "../../../src/shared/language/ui-language.ts";
 import { asArray, asRecord, type JsonRecord, parseJson } from "../../../src/shared/text/json-values.ts";
 import { refusalReason } from "../../../src/shared/text/refusal-reason.ts";
 import { OUT_OF_ROOM } from "./refusals.ts";
+
+// A quarter of a second otherwise, too short for slow networks: see `src/host/http/http-exchange.ts`.
+setDefaultAutoSelectFamilyAttemptTimeout(2000);
 
 const MAX_ERROR_CHARACTERS = 2000;
 /** Many times what the longest answers take. Whatever goes on beyond it would fill the memory. */
