@@ -1,6 +1,9 @@
+import { once } from "node:events";
 import { readFileSync, writeFileSync } from "node:fs";
+import { createServer } from "node:http";
+import type { AddressInfo } from "node:net";
 import { join } from "node:path";
-import { afterEach, beforeEach, expect, test } from "vitest";
+import { afterEach, beforeEach, expect, onTestFinished, test } from "vitest";
 import { TestConnectors } from "./connectors.fixture.ts";
 import { AccessTokens } from "./oauth/access-tokens.ts";
 import { readOauthCredential, setOauthCredential } from "./servers/credentials-file.ts";
@@ -78,6 +81,14 @@ test("a token is used until it expires, also when it can't be renewed at present
   const { refreshToken: _, ...lasting } = { ...stored, expiresAt: Date.now() + 60_000 };
   setOauthCredential("tasks", { ...stored, ...lasting, tokenEndpoint: `${origin}/away` });
   expect(await tokens.tokenFor("tasks", privateUrl)).toBe(stored.accessToken);
+  // So a company's network refuses whoever has left it.
+  const gate = createServer((_, response) => void response.writeHead(403).end("<html>Forbidden</html>"));
+  onTestFinished(() => void gate.close());
+  await once(gate.listen(0, "127.0.0.1"), "listening");
+  const tokenEndpoint = `http://127.0.0.1:${(gate.address() as AddressInfo).port}`;
+  setOauthCredential("tasks", { ...stored, expiresAt: Date.now(), tokenEndpoint });
+  expect(await tokens.tokenFor("tasks", privateUrl)).toBeUndefined();
+  expect(readOauthCredential("tasks")).toBeDefined();
   setOauthCredential("tasks", lasting);
   expect(await tokens.tokenFor("tasks", privateUrl)).toBe(stored.accessToken);
   setOauthCredential("tasks", { ...lasting, expiresAt: Date.now() });

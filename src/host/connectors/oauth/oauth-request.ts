@@ -19,19 +19,22 @@ export class OauthError extends Error {
   }
 }
 
-/** The answer with its JSON record, if it has one. A redirect is an answer like any other. */
+/**
+ * The answer with its JSON record, if it has one. A redirect is an answer like any other. A page isn't the service's own
+ * answer: a company's network, for instance, refuses with one whoever has left it.
+ */
 export async function fetchJson(
   url: string,
   request: HttpRequest,
   signal?: AbortSignal,
-): Promise<{ status: number; body: JsonRecord | null }> {
+): Promise<{ status: number; body: JsonRecord | null; isPage: boolean }> {
   const { status, body } = await exchange(url, {
     ...request,
     headers: { accept: "application/json", ...request.headers },
     signal: timeLimit(REQUEST_TIMEOUT_MS, signal),
   });
   const text = await readBoundedText(body, MAX_METADATA_BYTES, answerTooLarge);
-  return { status, body: asRecord(parseJson(text)) };
+  return { status, body: asRecord(parseJson(text)), isPage: text.trimStart().startsWith("<") };
 }
 
 /**

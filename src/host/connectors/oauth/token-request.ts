@@ -64,7 +64,7 @@ export async function tokenRequest(
     headers: { "content-type": "application/x-www-form-urlencoded" },
     body: new URLSearchParams(form).toString(),
   };
-  const { status, body } = await fetchJson(tokenEndpoint, request, signal).catch((error) => {
+  const { status, body, isPage } = await fetchJson(tokenEndpoint, request, signal).catch((error) => {
     const reason = errorMessage(error);
     throw new OauthError(
       t(
@@ -74,7 +74,8 @@ export async function tokenRequest(
     );
   });
   const error = asString(body?.error);
-  if (status === 401 || status === 403 || error === "invalid_grant" || error === "invalid_client") {
+  const isRefused = (status === 401 || status === 403) && !isPage;
+  if (isRefused || error === "invalid_grant" || error === "invalid_client") {
     throw new OauthError(
       t(
         "A autorização expirou ou foi revogada; conecte novamente.",
