@@ -1,6 +1,7 @@
 import { type ChildProcess, execFile, type SpawnOptions, spawn } from "node:child_process";
 import { randomUUID } from "node:crypto";
-import { closeSync, constants, openSync, rmSync } from "node:fs";
+import { closeSync, constants, openSync } from "node:fs";
+import { rm } from "node:fs/promises";
 import { Socket } from "node:net";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
@@ -38,7 +39,8 @@ export async function openOutputPipes(count: number): Promise<OutputPipe[]> {
     }
     return [];
   } finally {
-    for (const place of places) rmSync(place, { force: true });
+    // There may be nothing to remove: the folder for such files can be gone, or belong to somebody else.
+    await Promise.allSettled(places.map((place) => rm(place, { force: true })));
   }
 }
 

@@ -45,6 +45,14 @@ test("a hook may open its output by name, as in a terminal", async () => {
   expect(stderr).toBe("checking\n");
 });
 
+test("git runs hooks also where no temporary files can be made", async () => {
+  const folder = temporaryFolder();
+  writeFileSync(join(folder, "a"), "");
+  vi.stubEnv("TMPDIR", join(folder, "a/gone"));
+  const { ok } = await runGit(["--version"], folder, { runsHooks: true }).finally(vi.unstubAllEnvs);
+  expect(ok).toBe(true);
+});
+
 test("the folder alone says which repository is meant", async () => {
   const folder = temporaryFolder();
   await runGit(["init", "-q"], folder);
