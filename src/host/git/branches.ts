@@ -9,7 +9,7 @@ import { detailOf, failure, timedOutWhy } from "./command/git-failure.ts";
 import type { GitResult } from "./command/git-result.ts";
 import { runGit } from "./command/run-git.ts";
 import { readGitHubRemoteUrl } from "./remote-url.ts";
-import { currentBranch, pushTarget, pushUrl, repositoryFolders } from "./repository.ts";
+import { currentBranch, followedPullRequest, pushTarget, pushUrl, repositoryFolders } from "./repository.ts";
 import { takeBackSwitch } from "./stopped-switch.ts";
 
 const LAST_WORKTREE_SUFFIX = 99;
@@ -209,6 +209,20 @@ export async function pushBranch(
   }
   if (commit !== undefined && !FULL_COMMIT.test(commit)) {
     throw new Error(t("Commit inválido para publicação.", "Invalid commit to push."));
+  }
+  const pullRequest = await followedPullRequest(dir, name);
+  if (pullRequest !== undefined) {
+    throw failure(
+      t(`Não foi possível publicar a branch “${name}”.`, `Couldn't push branch “${name}”.`),
+      t(
+        `Ela é da pull request nº ${pullRequest}, que não aceita commits seus.`,
+        `It belongs to pull request #${pullRequest}, which doesn't accept your commits.`,
+      ),
+      t(
+        "Para publicar a sua versão, crie outra branch a partir dela.",
+        "To publish your own version, create another branch from it.",
+      ),
+    );
   }
   // The full name, since a branch called "+main" would otherwise overwrite main by force.
   const ref = `refs/heads/${name}`;

@@ -527,6 +527,11 @@ test("a push publishes exactly the named branch", async () => {
     git(root, "config", "branch.theirs.remote", address);
   }
   setLanguage("en");
+  // And so one to which the person may not push.
+  for (const key of ["remote", "pushRemote"]) git(root, "config", `branch.theirs.${key}`, "origin");
+  git(root, "config", "branch.theirs.merge", "refs/pull/5/head");
+  await expect(pushBranch(root, "theirs", { commit: other })).rejects.toThrow("belongs to pull request #5");
+  expect(git(remote, "rev-parse", "refs/heads/theirs")).toBe(published);
   await expect(pushBranch(root, "main", { commit: other })).rejects.toThrow(
     /^Couldn't push branch “main”\.[^\n]*\n.*rejected/s,
   );

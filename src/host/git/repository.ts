@@ -277,6 +277,15 @@ export async function pushTarget(dir: string, branch: string): Promise<{ remote:
   return { remote: noted.stdout.includes("update by push") ? followed : "origin", name: branch };
 }
 
+/**
+ * The number of the pull request that this branch follows in place of a branch. So git programs check out those to which
+ * the person may not push.
+ */
+export async function followedPullRequest(dir: string, branch: string): Promise<string | undefined> {
+  const { stdout } = await runGit(["config", "--get", `branch.${branch}.merge`], dir);
+  return /^refs\/(?:pull|merge-requests)\/(\d+)\/head$/.exec(stdout.trim())?.[1];
+}
+
 /** The address to which the remote is pushed. Branches of others' pull requests follow an address instead of a name. */
 export async function pushUrl(dir: string, remote: string): Promise<string | null> {
   if (readGitHubRemoteUrl(remote)) return remote;

@@ -87,6 +87,7 @@ test("a fork's branch is told from others of the same name", async () => {
   ];
   const answer = (args: readonly string[]) => {
     const isHead = args[2]?.startsWith("https://github.test/alice/");
+    if (args[0] === "pr" && args[1] === "view") return list[Number(args[2]) - 1];
     if (args[1] === "view")
       return { nameWithOwner: "org/proj", url: `https://github.test/${isHead ? "alice" : "org"}/proj` };
     return args[1] === "list" ? list : [];
@@ -107,6 +108,9 @@ test("a fork's branch is told from others of the same name", async () => {
     git(dir, "config", `branch.alice/main.${key}`, "https://github.test/alice/proj.git");
   git(dir, "config", "branch.alice/main.merge", "refs/heads/main");
   expect(await pullRequestContext(dir, "alice/main", run)).toMatchObject({ headRef: "alice:main" });
+  // And so one to which only its author may push.
+  git(dir, "config", "branch.y.merge", "refs/pull/1/head");
+  expect(await pullRequestForBranch(dir, "y", run)).toMatchObject({ pullRequest: { number: 1 } });
   git(dir, "remote", "set-url", "origin", "git@elsewhere.test:alice/proj.git");
   expect(await pullRequestForBranch(dir, "x", run)).toMatchObject({ available: false });
 

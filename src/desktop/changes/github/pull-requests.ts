@@ -1,7 +1,7 @@
 import { execFile } from "node:child_process";
 import { promisify } from "node:util";
 import { readGitHubRemoteUrl } from "../../../host/git/remote-url.ts";
-import { pushTarget, pushUrl } from "../../../host/git/repository.ts";
+import { followedPullRequest, pushTarget, pushUrl } from "../../../host/git/repository.ts";
 import type { BranchPullRequest, CheckSummary, ReviewComment } from "../../../shared/git/pull-request.ts";
 import type { GitHubRemote } from "../../../shared/git/repo-info.ts";
 import { t } from "../../../shared/language/ui-language.ts";
@@ -96,16 +96,20 @@ export async function pullRequestForBranch(
   if (!context) return { available: false, ...(await whatIsMissing(folder, run)) };
   const { headOwner, headRepository, headBranch, ...place } = context;
   const { repositoryUrl } = place;
+  const followed = await followedPullRequest(folder, branch);
   const listed = await run(
     [
-      ...["pr", "list", "--repo", repositoryUrl, "--head", headBranch],
-      ...["--state", "all", "--limit", "100", "--json", PULL_REQUEST_FIELDS],
+      ...(followed ? ["pr", "view", followed] : ["pr", "list", "--head", headBranch]),
+      ...(followed ? [] : ["--state", "all", "--limit", "100"]),
+      ...["--repo", repositoryUrl, "--json", PULL_REQUEST_FIELDS],
     ],
     folder,
   );
   if (!listed.ok) return { available: false };
-  const own = readPullRequests(listed.stdout).filter(
-    (candidate) => isSame(candidate.headOwner, headOwner) && isSame(candidate.headRepository, headRepository),
+  const own = readPullRequests(followed ? `[${listed.stdout}]` : listed.stdout).filter(
+    (candidate) =>
+      followed ||
+      (isSame(candidate.headOwner, headOwner) && isSame(candidate.headRepository, headRepository)),
   );
   const live = own.find(({ state = "" }) => ["", "open"].includes(state.trim().toLowerCase()));
   const pullRequest = live ?? own[0];
