@@ -124,14 +124,14 @@ test("commits that main has too, but not on the server, can go into a pull reque
 /** A repository with three changes, as a host describes it. */
 function repository() {
   const state = {
-    ...{ head: "1", subject: "first", isCommitting: false },
+    ...{ branch: "main", head: "1", subject: "first", isCommitting: false },
     ...{ paths: ["a", "b", "c"], bySession: [] as string[] },
   };
   const listeners: ((event: ShellEvent) => void)[] = [];
   const change = { staged: false, unstaged: true, untracked: false };
   const answers: Record<string, () => unknown> = {
     "app/git/inspect": () => ({
-      ...{ repoRoot: "/r", folder: "", branch: "main", head: state.head, snapshot: state.paths.join() },
+      ...{ repoRoot: "/r", folder: "", branch: state.branch, head: state.head, snapshot: state.paths.join() },
       changes: state.paths.map((path) => ({ path, ...change })),
       isCommitting: state.isCommitting,
     }),
@@ -280,7 +280,7 @@ test("a commit whose answer was lost with the connection is not a failure once i
   expect(changes.asked.value).toEqual({ step: "commit", isBusy: false, done: "Commit 2 criado." });
 });
 
-test("a push that failed is no longer told once the branch was pushed from elsewhere", async () => {
+test("a push that failed is no longer told once the branch was pushed from elsewhere, nor one that worked on another branch", async () => {
   const { state, host } = repository();
   const changes = createChanges(host, newSession("d", "s", "/r"), createLayout(undefined, undefined));
   await changes.read();
@@ -289,6 +289,12 @@ test("a push that failed is no longer told once the branch was pushed from elsew
   await changes.read();
   expect(changes.asked.value?.problem).toBe("Rejected.");
   state.head = "2";
+  await changes.read();
+  expect(changes.asked.value).toBeNull();
+  await changes.ask("push", async () => "main was pushed.");
+  await changes.read();
+  expect(changes.asked.value?.done).toBe("main was pushed.");
+  state.branch = "next";
   await changes.read();
   expect(changes.asked.value).toBeNull();
 });

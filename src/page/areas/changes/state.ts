@@ -215,6 +215,7 @@ export function createChanges(host: Host, session: Session, drafts: KeptDrafts):
   const read = repeatedRead(async () => {
     const dir = session.folder.peek();
     const tipBefore = tip.peek();
+    const branchBefore = scope.peek()?.branch;
     try {
       const [now, { changes }] = await Promise.all([
         host.request("app/git/inspect", { dir }),
@@ -235,8 +236,10 @@ export function createChanges(host: Host, session: Session, drafts: KeptDrafts):
       });
       const headBefore = head.peek();
       await forgetCommitted(dir, now);
-      // What failed is over, for example because the person has pushed from a terminal.
-      if (tip.peek() !== tipBefore && asked.peek()?.problem) asked.value = null;
+      // What failed is over, for example because the person has pushed from a terminal. What was done is told of its
+      // own branch only.
+      const { problem: failed, done } = asked.peek() ?? {};
+      if ((failed && tip.peek() !== tipBefore) || (done && now.branch !== branchBefore)) asked.value = null;
       tellUnmade(now, headBefore);
       takeChanged(standing, await readStanding(host, dir, now, defaultBranch.peek()));
     } catch (error) {
