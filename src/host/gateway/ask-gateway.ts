@@ -49,6 +49,7 @@ export async function readRecord({ status, body }: HttpAnswer): Promise<JsonReco
     new GatewayError({ kind: "http", status, message: gatewayMessages.invalidResponse() }, error);
   const tooLarge = () => invalid(new Error(t("grande demais", "too large")));
   const content = await readBoundedText(body, MAX_RECORD_BYTES, tooLarge).catch(connectionFailed);
+  if (content.trimStart().startsWith("<")) throw invalid(new Error(pageInstead()));
   try {
     const record = asRecord(JSON.parse(content));
     if (record) return record;
@@ -57,6 +58,13 @@ export async function readRecord({ status, body }: HttpAnswer): Promise<JsonReco
     throw invalid(error);
   }
 }
+
+/** So networks of hotels and companies answer until one has signed in there. */
+const pageInstead = () =>
+  t(
+    "chegou uma página da web. Se a rede pede um login, entre pelo navegador.",
+    "a web page came instead. If the network wants you to sign in, do so in the browser.",
+  );
 
 /** Tells a connection that failed, or took too long, as a `GatewayError`. */
 export function connectionFailed(error: unknown): never {
