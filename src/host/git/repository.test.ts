@@ -511,6 +511,11 @@ test("a push publishes exactly the named branch", async () => {
   git(root, "branch", "--quiet", "--track", "followed", "fork/followed");
   await pushBranch(root, "followed");
   expect(git(root, "rev-parse", "--abbrev-ref", "followed@{upstream}")).toBe("origin/followed");
+  // GitHub's program notes which one is the main repository.
+  git(root, "config", "remote.origin.gh-resolved", "base");
+  git(root, "branch", "--quiet", "--set-upstream-to=fork/followed", "followed");
+  await pushBranch(root, "followed");
+  expect(git(root, "rev-parse", "--abbrev-ref", "followed@{upstream}")).toBe("fork/followed");
   // So GitHub's program checks out another's pull request.
   const address = "https://example.test/ana/shop.git";
   git(root, "config", `url.${fork}.insteadOf`, address);

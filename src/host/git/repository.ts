@@ -271,6 +271,12 @@ export async function pushTarget(dir: string, branch: string): Promise<{ remote:
     // Said for all projects, it may name one that this project doesn't have.
     else if (remote && (await pushUrl(dir, remote))) return { remote, name: branch };
   }
+  // Another's pull request too, if GitHub's program knows "origin" as the main repository: it follows the contributor's.
+  const isTheirs =
+    (await setting("remote.origin.gh-resolved")) === "base" &&
+    (await setting(`branch.${branch}.merge`)) === `refs/heads/${branch}` &&
+    (await pushUrl(dir, followed)) !== null;
+  if (isTheirs) return { remote: followed, name: branch };
   // Published elsewhere by hand. Of a branch that only follows another repository's, git has noted no push.
   const options = ["--walk-reflogs", "--format=%gs", "--no-show-signature"];
   const noted = await runGit(["log", ...options, `refs/remotes/${followed}/${branch}`, "--"], dir);
