@@ -170,8 +170,16 @@ test.skipIf(!("setGlobalProxyFromEnv" in http))(
       return import("./http-exchange.ts");
     };
     await startedWith("http://no address");
-    const { body } = await (await startedWith(proxy)).exchange("http://shop.test/a");
+    vi.stubEnv("https_proxy", proxy);
+    vi.stubEnv("no_proxy", "company.test, 255.0.0.0/8");
+    const { exchange: ask } = await startedWith(proxy);
+    const { body } = await ask("http://shop.test/a");
     expect(await text(body)).toBe("http://shop.test/a");
+    for (const url of ["http://models.company.test/", "http://255.255.255.255/"]) {
+      await expect(ask(url)).rejects.toThrow();
+    }
+    server?.on("connect", (_, socket) => setTimeout(() => socket.end("HTTP/1.1 403 No\r\n\r\n"), 1100));
+    await expect(ask("https://shop.test/")).rejects.toThrow("403");
     vi.unstubAllEnvs();
   },
 );

@@ -6,7 +6,7 @@ import {
   request as plainRequest,
 } from "node:http";
 import { Agent as SecureAgent, globalAgent as secureDefault, request as secureRequest } from "node:https";
-import { setDefaultAutoSelectFamilyAttemptTimeout } from "node:net";
+import { BlockList, isIPv4, type Socket, setDefaultAutoSelectFamilyAttemptTimeout } from "node:net";
 import { pipeline, type Readable, type Transform } from "node:stream";
 import { createBrotliDecompress, createGunzip, createInflate } from "node:zlib";
 import { isLoopbackHostname } from "../gateway/url-safety.ts";
@@ -61,14 +61,30 @@ const REPEATABLE = new Set(["GET", "HEAD", "PUT", "DELETE"]);
  */
 const KEPT = { keepAlive: true, timeout: 1000, maxSockets: 256 };
 
-/** Only Node.js from 22.21 and 24.5 on knows proxies. It refuses a setting that is no address. */
-function throughProxy<Agent>(create: (options: object) => Agent): Agent {
+/**
+ * Only Node.js from 22.21 and 24.5 on knows proxies. It refuses a setting that is no address. The proxy may take longer to
+ * reach a server than a connection may be idle, so that limit is set only once it is.
+ */
+function throughProxy<Agent extends PlainAgent>(create: (options: object) => Agent): Agent {
   try {
-    return create({ ...KEPT, proxyEnv: process.env });
+    const agent = create({ ...KEPT, timeout: undefined, proxyEnv: process.env });
+    return agent.on("free", (socket: Socket) => socket.setTimeout(KEPT.timeout));
   } catch {
     return create(KEPT);
   }
 }
+
+const exempt = (process.env.no_proxy || process.env.NO_PROXY || "").toLowerCase().split(/[\s,]+/);
+const exemptSubnets = new BlockList();
+for (const name of exempt) {
+  const [, address = "", bits] = /^([\d.]+)\/([12]?\d|3[0-2])$/.exec(name) ?? [];
+  if (isIPv4(address)) exemptSubnets.addSubnet(address, Number(bits));
+}
+
+/** Node.js knows no subnets, and takes "company.example" only for that one name. Other programs, such as git, do more. */
+const isExempt = (host: string) =>
+  exempt.some((name) => name !== "" && host.endsWith(`.${name}`)) ||
+  (isIPv4(host) && exemptSubnets.check(host));
 
 /** The shared agents use the proxy from the person's environment, which can't reach this machine itself. */
 const protocols = {
@@ -126,7 +142,7 @@ function addressOf(url: string) {
   const { send, agent, direct } = protocols[protocol as keyof typeof protocols];
   return {
     send,
-    agent: isLoopbackHostname(hostname) ? direct : agent,
+    agent: isLoopbackHostname(hostname) || isExempt(hostname) ? direct : agent,
     secureContext: systemTrust(),
     host: hostname.replace(/^\[|\]$/g, ""),
     port,
