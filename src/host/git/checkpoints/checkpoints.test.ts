@@ -506,12 +506,7 @@ test("what is done ahead after a commit is not done again, and the snapshot has 
 
 test("on a drive that is slow to tell about files, snapshots have the same changes", async () => {
   const root = temporaryRepository({ edited: "1", saved: "1", gone: "1", program: "1", linked: "1" });
-  await captureCheckpoint(root, "session", "1");
-  let now = Date.now();
-  const clock = vi.spyOn(Date, "now").mockImplementation(() => (now += 2000));
-  onTestFinished(() => clock.mockRestore());
-  await captureCheckpoint(root, "session", "2");
-  clock.mockRestore();
+  await slowDown(root);
   const programs = join(root, ".git", "programs");
   vi.stubEnv("GIT_TRACE", programs);
   onTestFinished(() => void vi.unstubAllEnvs());
@@ -526,6 +521,23 @@ test("on a drive that is slow to tell about files, snapshots have the same chang
   expect(changed?.created).toEqual(["new/file"]);
   expect(git(root, "ls-tree", "-r", "--name-only", commit ?? "").split("\n")).not.toContain("gone");
 });
+
+test("on such a drive, changed line ends are undone also where git converts them", async () => {
+  const root = temporaryRepository({ ".gitattributes": "* text=auto\n", a: "1\n" });
+  await slowDown(root);
+  const { plan } = await undo(root, () => writeFiles(root, { a: "1\r\n" }));
+  expect(plan.restored).toEqual(["a"]);
+});
+
+/** From now on, the repository's drive counts as slow. */
+async function slowDown(root: string) {
+  await captureCheckpoint(root, "session", "1");
+  let now = Date.now();
+  const clock = vi.spyOn(Date, "now").mockImplementation(() => (now += 2000));
+  onTestFinished(() => clock.mockRestore());
+  await captureCheckpoint(root, "session", "2");
+  clock.mockRestore();
+}
 
 test("checkpoints live under the session's refs until they are dropped", async () => {
   const root = temporaryRepository({ a: "1" });

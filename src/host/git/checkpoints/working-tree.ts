@@ -271,7 +271,7 @@ async function takeKept(
   const counted = stillCounted(kept.copied);
   // What was left out gets another chance.
   if (counted !== kept.copied && copiedTooOften(kept.copied).length > 0) return null;
-  const listed = await listChanges(repository, git, kept.leftOut);
+  const listed = await listChanges(repository, git, kept);
   if (!listed) return null;
   const changed = new Set<string>();
   const created = new Map<string, number>();
@@ -350,15 +350,17 @@ async function takeKept(
 async function listChanges(
   { gitDir }: RepositoryFolders,
   git: IndexedGit,
-  leftOut: readonly string[],
+  { leftOut, ownBytes }: Kept,
 ): Promise<string[] | null> {
+  // What has only got other line ends is the same to git where it converts them: there, all that was written counts.
+  const all = ownBytes ? ["-c", "diff.autoRefreshIndex=false"] : [];
   const list = (...what: string[]) =>
     git(["ls-files", ...what, "--exclude-standard", "-t", "-z", ...passingOver(leftOut)]);
   const isSlow = slowDrives.has(gitDir);
   const began = Date.now();
   const [listed, compared] = await Promise.all([
     isSlow ? list("--others") : list("--others", "--modified", "--deleted"),
-    isSlow ? git(CHANGED) : undefined,
+    isSlow ? git([...all, ...CHANGED]) : undefined,
   ]);
   if (Date.now() - began > SLOW_LIST_MS) slowDrives.add(gitDir);
   if (!listed.ok || compared?.ok === false) return null;
