@@ -671,34 +671,36 @@ test("a large file that something writes again and again is not copied without e
   hourLater.mockRestore();
 });
 
-test.skipIf(process.platform === "win32")(
-  "a full disk costs large new files their copy, not all others",
-  async () => {
-    const root = temporaryRepository({ a: "1" });
-    writeFiles(root, { model: "m".repeat(2 * SMALL_BYTES) });
-    const programs = temporaryFolder();
-    // There is only room if git gets a list of what to leave out.
-    const script = `#!/bin/sh
+test
+  .skipIf(process.platform === "win32")
+  .each([
+    "unable to write loose object file: No space left on device",
+    "sha1 file 'tmp_pack' write error. Out of diskspace",
+  ])("a full disk costs large new files their copy, not all others: %s", async (reason) => {
+  const root = temporaryRepository({ a: "1" });
+  writeFiles(root, { model: "m".repeat(2 * SMALL_BYTES) });
+  const programs = temporaryFolder();
+  // There is only room if git gets a list of what to leave out.
+  const script = `#!/bin/sh
 case "$*" in
 *" add "*pathspec*) ;;
-*" add "*) echo "fatal: unable to write loose object file: No space left on device" >&2; exit 128 ;;
+*" add "*) echo "fatal: ${reason}" >&2; exit 128 ;;
 esac
 PATH='${process.env.PATH}' exec git "$@"
 `;
-    writeFileSync(join(programs, "git"), script, { mode: 0o755 });
-    const { plan, before } = await undo(root, () => {
-      writeFiles(root, { a: "2", model: "n".repeat(2 * SMALL_BYTES) });
-      git(root, "commit", "--quiet", "--allow-empty", "--message", "b");
-      vi.stubEnv("PATH", `${programs}${delimiter}${process.env.PATH}`);
-    });
-    vi.unstubAllEnvs();
-    expect(plan).toMatchObject({ restored: ["a"], deleted: [], leftOut: ["model"] });
-    // If it is known to be the work's, the earlier copy comes back.
-    const times = { workAt: () => [""], lastBegun: () => 0 };
-    const all = await planRestore(before, ["model"], undefined, 0, times);
-    expect(all).toMatchObject({ restored: ["model"], leftOut: [] });
-  },
-);
+  writeFileSync(join(programs, "git"), script, { mode: 0o755 });
+  const { plan, before } = await undo(root, () => {
+    writeFiles(root, { a: "2", model: "n".repeat(2 * SMALL_BYTES) });
+    git(root, "commit", "--quiet", "--allow-empty", "--message", "b");
+    vi.stubEnv("PATH", `${programs}${delimiter}${process.env.PATH}`);
+  });
+  vi.unstubAllEnvs();
+  expect(plan).toMatchObject({ restored: ["a"], deleted: [], leftOut: ["model"] });
+  // If it is known to be the work's, the earlier copy comes back.
+  const times = { workAt: () => [""], lastBegun: () => 0 };
+  const all = await planRestore(before, ["model"], undefined, 0, times);
+  expect(all).toMatchObject({ restored: ["model"], leftOut: [] });
+});
 
 test.skipIf(process.platform === "win32")("no large file is left out that git knows", async () => {
   const root = temporaryRepository({ a: "1" });

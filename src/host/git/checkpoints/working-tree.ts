@@ -91,6 +91,9 @@ const slowDrives = new Set<string>();
 const SLOW_LIST_MS = 1500;
 const CHANGED = ["diff", "--name-only", "--no-renames", "--no-ext-diff", "--ignore-submodules=dirty", "-z"];
 
+/** The second is said of a pack. */
+const NO_ROOM = /No space left on device|Out of diskspace|Disk quota exceeded/;
+
 /** What a snapshot is taken for. */
 export type Purpose = "before work" | "after work" | "undo";
 
@@ -167,7 +170,7 @@ async function commitFiles(
     if (result.timedOut || (isAdding && !result.ok)) {
       void removeUnfinished(join(commonGitDir, "objects"), began);
     }
-    isFull ||= result.stderr.includes("No space left on device");
+    isFull ||= NO_ROOM.test(result.stderr);
     return result;
   };
   await keepNumbers(repository, keptIndex(repository));
