@@ -17,8 +17,8 @@ export async function assertNotLedOut(folder: string): Promise<void> {
     const place = canonicalPath(folder);
     throw new Error(
       t(
-        `${folder} agora é um link, que leva para fora do repositório: ${place}. Se o agente deve trabalhar ali, abra essa pasta.`,
-        `${folder} is now a link that leads out of the repository: ${place}. If the agent is to work there, open that folder.`,
+        `${folder} é um link que leva para fora do repositório: ${place}. Se o agente deve trabalhar ali, abra essa pasta.`,
+        `${folder} is a link that leads out of the repository: ${place}. If the agent is to work there, open that folder.`,
       ),
     );
   }
