@@ -18,12 +18,13 @@ const persistent =
 
 /**
  * Has git write new files into one pack, as it does with large ones. One by one, each is flushed to the disk and takes a
- * block there: for installed packages that takes several times longer.
+ * block there: for installed packages that takes several times longer. All is flushed with the commit that follows: if git
+ * flushed the links here, which are in no pack, it would lose the pack.
  */
 export const inOnePack =
   (git: IndexedGit): IndexedGit =>
   (args, options) =>
-    git(["-c", "core.bigFileThreshold=1", ...args], options);
+    git(["-c", "core.bigFileThreshold=1", "-c", "core.fsyncMethod=writeout-only", ...args], options);
 
 /** Adds the whole working tree to the index, except what is left out. */
 export async function addAll(once: IndexedGit, leftOut: ReadonlySet<string>): Promise<GitResult> {

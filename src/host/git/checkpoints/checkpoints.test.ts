@@ -624,10 +624,12 @@ test("requests that are sent while another is being stored wait for one snapshot
 });
 
 test("thousands of new files, such as installed packages, are stored together", async () => {
-  const root = temporaryRepository({ "a.txt": "1\n" });
+  const root = temporaryRepository({ a: "1" });
   await captureCheckpoint(root, "session", "0");
   const names = Array.from({ length: 1001 }, (_, place) => `packages/${place}.js`);
   writeFiles(root, Object.fromEntries(names.map((name) => [name, `${name}\n`])));
+  // Git stores links and files of one byte by themselves, here before it begins the pack.
+  symlinkSync("1.js", join(root, "packages/.start"));
   const { commit = "" } = (await captureCheckpoint(root, "session", "1")) ?? {};
   expect(git(root, "show", `${commit}:packages/1000.js`)).toBe("packages/1000.js");
   expect(Number(/^count: (\d+)/.exec(git(root, "count-objects", "-v"))?.[1])).toBeLessThan(20);
@@ -675,16 +677,17 @@ test
   .skipIf(process.platform === "win32")
   .each([
     "unable to write loose object file: No space left on device",
-    "sha1 file 'tmp_pack' write error. Out of diskspace",
+    "sha1 file '.git/objects/pack/tmp_pack_1' write error. Out of diskspace",
   ])("a full disk costs large new files their copy, not all others: %s", async (reason) => {
   const root = temporaryRepository({ a: "1" });
   writeFiles(root, { model: "m".repeat(2 * SMALL_BYTES) });
   const programs = temporaryFolder();
-  // There is only room if git gets a list of what to leave out.
+  const [, left = ".git/none"] = /'(.+)'/.exec(reason) ?? [];
+  // There is only room if git gets a list of what to leave out, and the unfinished pack is gone.
   const script = `#!/bin/sh
 case "$*" in
-*" add "*pathspec*) ;;
-*" add "*) echo "fatal: ${reason}" >&2; exit 128 ;;
+*" add "*pathspec*) [ -z "$(ls .git/objects/pack)" ] || exit 128 ;;
+*" add "*) touch ${left}; echo "fatal: ${reason}" >&2; exit 128 ;;
 esac
 PATH='${process.env.PATH}' exec git "$@"
 `;

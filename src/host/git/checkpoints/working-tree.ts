@@ -171,6 +171,9 @@ async function commitFiles(
       void removeUnfinished(join(commonGitDir, "objects"), began);
     }
     isFull ||= NO_ROOM.test(result.stderr);
+    // Git leaves it, and until it is gone there is no room for anything.
+    const [, pack] = /(tmp_pack_\w+)' write error/.exec(result.stderr) ?? [];
+    if (pack) await rm(join(commonGitDir, "objects", "pack", pack), { force: true }).catch(() => {});
     return result;
   };
   await keepNumbers(repository, keptIndex(repository));
