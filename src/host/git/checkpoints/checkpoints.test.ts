@@ -623,16 +623,25 @@ test("requests that are sent while another is being stored wait for one snapshot
   expect(readFileSync(calls, "utf8").match(/git .*ls-files/g)).toHaveLength(2);
 });
 
-test("thousands of new files, such as installed packages, are stored together", async () => {
-  const root = temporaryRepository({ a: "1" });
+const thousand = (text: string) =>
+  Object.fromEntries(
+    Array.from({ length: 1001 }, (_, place) => [`packages/${place}.js`, `${text} ${place}\n`]),
+  );
+
+test.each([
+  ["new files, such as installed packages,", { a: "1" }],
+  ["changed files, as a formatter leaves them,", thousand("old")],
+])("thousands of %s are stored together", async (_, files) => {
+  const root = temporaryRepository(files);
+  const single = () => Number(/^count: (\d+)/.exec(git(root, "count-objects", "-v"))?.[1]);
   await captureCheckpoint(root, "session", "0");
-  const names = Array.from({ length: 1001 }, (_, place) => `packages/${place}.js`);
-  writeFiles(root, Object.fromEntries(names.map((name) => [name, `${name}\n`])));
+  const before = single();
+  writeFiles(root, thousand("new"));
   // Git stores links and files of one byte by themselves, here before it begins the pack.
   symlinkSync("1.js", join(root, "packages/.start"));
   const { commit = "" } = (await captureCheckpoint(root, "session", "1")) ?? {};
-  expect(git(root, "show", `${commit}:packages/1000.js`)).toBe("packages/1000.js");
-  expect(Number(/^count: (\d+)/.exec(git(root, "count-objects", "-v"))?.[1])).toBeLessThan(20);
+  expect(git(root, "show", `${commit}:packages/1000.js`)).toBe("new 1000");
+  expect(single() - before).toBeLessThan(20);
 });
 
 test("a large file that something writes again and again is not copied without end", async () => {

@@ -48,7 +48,7 @@ const SHORTEST_TIMEOUT_MS = 2000;
 /** With more folders than this, checking them all would take longer than a new index. */
 const MAX_WATCHED_FOLDERS = 5000;
 const MAX_NOTES_BYTES = 8 * 1024 * 1024;
-/** More new files than this are stored in one pack. */
+/** More new or changed files than this are stored in one pack. */
 const MAX_SINGLE_FILES = 1000;
 /** These files decide which other files git takes, and how. */
 const RULE_FILES = [".gitignore", ".gitattributes"];
@@ -177,11 +177,15 @@ async function commitFiles(
     return result;
   };
   await keepNumbers(repository, keptIndex(repository));
+  let areMany = false;
+  const findMany = () => {
+    areMany = true;
+  };
   try {
     // Git may have cleaned up objects that only the kept index refers to: then begin again with a new one.
     for (const prepare of [
-      () => takeKept(repository, index, git, purpose),
-      () => beginAnew(repository, index, git, filtersOff),
+      () => takeKept(repository, index, git, purpose, findMany),
+      () => beginAnew(repository, index, git, filtersOff, areMany),
     ]) {
       const kept = await prepare();
       const committed = kept && (kept.last ?? (await commit(repository, git, message, kept)));
@@ -256,12 +260,13 @@ export async function isKeptOutdated(repository: RepositoryFolders): Promise<boo
   );
 }
 
-/** Brings the kept index up to date; null when there is no valid one. */
+/** Brings the kept index up to date; null when there is no valid one, or when it lacks too many files. */
 async function takeKept(
   repository: RepositoryFolders,
   index: string,
   git: IndexedGit,
   purpose: Purpose,
+  findMany: () => void,
 ): Promise<(Kept & Pick<WorkingTree, "changed">) | null> {
   const { root } = repository;
   const notes = readNotes(keptNotes(repository));
@@ -285,6 +290,7 @@ async function takeKept(
   const leftOut = new Set(kept.leftOut);
   const ownersOnly = new Set(kept.ownersOnly);
   const folders = new Set(kept.folders);
+  let lacking = 0;
   const takeTurns = inTurns();
   for (const line of listed) {
     await takeTurns();
@@ -296,6 +302,7 @@ async function takeKept(
     const isPlain = !RULE_FILES.includes(basename(path)) && !/\/$|\uFFFD/.test(path);
     if (!isPlain || size > MAX_COPIED_BYTES) return null;
     changed.add(path);
+    if (stats) lacking += 1;
     // A file that was too large may have become small enough.
     leftOut.delete(path);
     ownersOnly.delete(path);
@@ -304,8 +311,11 @@ async function takeKept(
     // An undo needs all that a request has changed, so only what is written between requests can be left out.
     if (size >= SMALL_BYTES && purpose === "before work") sizes.set(path, size);
   }
-  // Only a new index takes them in one pack.
-  if (created.size > MAX_SINGLE_FILES) return null;
+  // Only a new index takes them in one pack, but only here is counted how often large ones are written.
+  if (created.size > MAX_SINGLE_FILES || (lacking > MAX_SINGLE_FILES && sizes.size === 0)) {
+    findMany();
+    return null;
+  }
   const heavy = new Set(tooHeavy(created, newFilesLimit(repository)));
   const bytes = new Map(counted.bytes);
   const known = await knownToGit(repository, git, [...sizes.keys()]);
@@ -386,6 +396,7 @@ async function beginAnew(
   index: string,
   git: IndexedGit,
   filtersOff: readonly string[],
+  areMany: boolean,
 ): Promise<(Kept & Pick<WorkingTree, "changed">) | null> {
   const { gitDir, commonGitDir } = repository;
   await rm(index, { force: true }).catch(() => {});
@@ -406,7 +417,7 @@ async function beginAnew(
   const staged = existsSync(join(gitDir, "index")) ? noted : [];
   const settings = new Map(configured.stdout.split("\0").map((line) => line.split("\n") as [string, string]));
   const leftOut = new Set(large);
-  const adding = newFiles > MAX_SINGLE_FILES ? inOnePack(git) : git;
+  const adding = areMany || newFiles > MAX_SINGLE_FILES ? inOnePack(git) : git;
   let added = await addAll(adding, leftOut);
   for (let refused = refusedFiles(added, leftOut); refused.length > 0; ) {
     // Without the files that git refuses, so that all others can still be undone.
