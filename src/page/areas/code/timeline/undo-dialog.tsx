@@ -6,8 +6,12 @@ import { restoreTexts } from "../../../store/conversation/earlier-requests.ts";
 import type { Session } from "../../../store/session/session.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
 import { Dialog } from "../../../ui/surfaces/dialog.tsx";
+import { moreText } from "../../../words/amounts.ts";
 import { texts as codeTexts } from "../texts.ts";
 import { texts } from "./texts.ts";
+
+/** Listed at a time. A script can change any number of files, and the window stands still until all are drawn. */
+const MOST_LISTED = 1000;
 
 interface UndoProps {
   session: Session;
@@ -129,14 +133,22 @@ interface FilesProps {
 }
 
 function Files({ title, files, isWarning = false }: FilesProps) {
+  const [listed, setListed] = useState(MOST_LISTED);
   if (files.length === 0) return null;
   return (
     <div class="undo-files">
       <p class={isWarning ? "removed" : "dim"}>{title}</p>
       <ul class="code">
-        {files.map((file) => (
+        {files.slice(0, listed).map((file) => (
           <li key={file}>{file}</li>
         ))}
+        {files.length > listed && (
+          <li>
+            <button type="button" class="button quiet" onClick={() => setListed(listed + MOST_LISTED)}>
+              {moreText(files.length - listed)}
+            </button>
+          </li>
+        )}
       </ul>
     </div>
   );
