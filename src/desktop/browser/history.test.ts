@@ -31,11 +31,14 @@ test("visits are kept newest first, with the title that comes later, and written
   expect(stored().entries).toHaveLength(1);
 });
 
-test("a page that changes all the time doesn't have a long history written each time", () => {
+test.each([
+  ["a long history", 1000, 10],
+  ["a short history", 0, 20],
+])("a page that changes all the time doesn't have %s written each time", (_, visits, most) => {
   vi.useFakeTimers();
   onTestFinished(() => void vi.useRealTimers());
   const history = new BrowserHistory(file);
-  for (let visit = 0; visit < 1000; visit++) history.record(`https://a.b/${visit}${"x".repeat(1000)}`, "");
+  for (let visit = 0; visit < visits; visit++) history.record(`https://a.b/${visit}${"x".repeat(1000)}`, "");
   const versions = new Set<number>();
   for (let second = 0; second < 60; second++) {
     history.title(history.record("https://a.b", ""), `(${second})`);
@@ -43,7 +46,7 @@ test("a page that changes all the time doesn't have a long history written each 
     versions.add(statSync(file).ino + statSync(file).mtimeMs);
   }
   expect(versions.size).toBeGreaterThan(2);
-  expect(versions.size).toBeLessThan(10);
+  expect(versions.size).toBeLessThan(most);
 });
 
 test("what is no web page, or bears a password, is not kept", () => {

@@ -18,6 +18,8 @@ const FLUSH_DELAY_MS = 250;
  * all day.
  */
 const BYTES_PER_MS = 128;
+/** What a write costs beside its bytes, since it flushes the disk. */
+const FLUSH_BYTES = 524_288;
 /** The estimated size of an entry without its texts, and the limit for the whole file. */
 const OVERHEAD_BYTES = 128;
 const MAX_ESTIMATE = MAX_JSON_FILE_BYTES - 4096;
@@ -106,7 +108,7 @@ export class BrowserHistory {
 
   #changed(): void {
     this.#trim();
-    const rest = this.#lastFlush + this.#estimate / BYTES_PER_MS - performance.now();
+    const rest = this.#lastFlush + (FLUSH_BYTES + this.#estimate) / BYTES_PER_MS - performance.now();
     this.#timer ??= setTimeout(
       () => {
         if (!this.#flush()) console.error("[browser] could not save browsing history");
