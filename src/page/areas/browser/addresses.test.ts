@@ -8,6 +8,8 @@ test.each([
   ["https://www.bank.example.sign-in.shop-of-others.example/a", "…shop-of-others.example/a"],
   // Cut within its name, it would pass for "foreign-bank.example".
   ["https://a-foreign-bank.example/", "a-foreign-bank.example"],
+  ["http://192.168.100.200:8080/", "http://192.168.100.200:8080/"],
+  ["http://shop.others.example/", "…others.example/"],
 ])("%s is shown as %s", (url, shown) => {
   expect(shownAddress(url)).toBe(shown);
 });

@@ -7,15 +7,19 @@ export function shownAddress(url: string, fits = isShort): string {
   const shown = withLetters(url.startsWith(fullAddress(short)) ? short : url);
   const [, scheme = "", site = ""] = /^(https?:\/\/)?([^/?#]*)/.exec(shown) ?? [];
   let end = site;
-  while (!fits(end) && FIRST_NAME.test(end)) end = end.replace(FIRST_NAME, "");
+  const isShown = () => fits(end === site ? scheme + site : end);
+  while (!isShown() && FIRST_NAME.test(end)) end = end.replace(FIRST_NAME, "");
   return end === site ? shown : `…${end}${shown.slice(scheme.length + site.length)}`;
 }
 
 /** The narrowest panel has room for so many signs. */
 const isShort = (site: string) => site.length <= 21;
 
-/** A site is never cut within a name, which could make another of it, nor down to an ending like "com.br". */
-const FIRST_NAME = /^[^.]+\.(?=[^:]{7})(?=[^.]+\.)/;
+/**
+ * A site is never cut within a name, which could make another of it, nor down to an ending like "com.br". An address of
+ * numbers has no names.
+ */
+const FIRST_NAME = /^(?![\d.:]+$)[^.]+\.(?=[^:]{7})(?=[^.]+\.)/;
 
 /** "/análise" for "/an%C3%A1lise". Signs that are no letters or digits stay encoded, since they could mislead. */
 function withLetters(address: string): string {
