@@ -24,7 +24,7 @@ const unit = {
 };
 
 /** Small files that take long. */
-const SLOW = /(?:floods|remote-host|converted-files|undo-random|standing-still\.browser)\.test\.ts$/;
+const SLOW = /(?:floods|remote-host|converted-files|undo-\w+|standing-still\.browser)\.test\.ts$/;
 
 /** Vitest begins with the largest files until it has measured them, so these would end alone. */
 class SlowFirst extends BaseSequencer {

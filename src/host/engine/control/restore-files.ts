@@ -149,8 +149,11 @@ export async function restoreTurn(
   const { failed } = await applyRestore(checkpoint, plan, found.lookedAt, since);
   const { restored, deleted, unchanged, inUse = [] } = plan;
   const stay = new Set([...failed, ...plan.leftOut]);
-  const undone = [...restored, ...deleted, ...unchanged].filter((path) => !isLeftOut(path, stay));
-  await unstageUndone(checkpoint, undone, found.all);
+  await unstageUndone(checkpoint.repoRoot, {
+    work: found.all,
+    firstWork: (path) => found.paths.get(path)?.first ?? Number.POSITIVE_INFINITY,
+    paths: [...restored, ...deleted, ...unchanged].filter((path) => !isLeftOut(path, stay)),
+  });
   if (restored.length + deleted.length > failed.length) {
     // Recorded, so that the undo's own changes don't count as other people's work.
     const undone = await presentTree(checkpoint.repoRoot);

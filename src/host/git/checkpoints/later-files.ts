@@ -8,7 +8,6 @@ import { repositoryFolders } from "../repository.ts";
 import { differencesBetween, type Pair } from "./compare-snapshots.ts";
 import { writeCommit } from "./loose-objects.ts";
 import { notedFiles, withNotes } from "./snapshot-notes.ts";
-import { stagedPath } from "./staged-work.ts";
 
 /**
  * A snapshot like the first one, in which the files listed for later ones are as in those. Null when git can't make it,
@@ -31,15 +30,14 @@ export async function withLaterFiles(
     const changed = new Map<string, string>();
     for (const [commit, paths] of later) {
       const chosen = new Set(paths);
-      const { storedWith, ownBytes, ownersOnly, leftOut, staged } = await notedFiles(root, commit);
+      const { storedWith, ownBytes, ownersOnly, leftOut } = await notedFiles(root, commit);
       if (storedWith.join() !== notes.storedWith.join()) return null;
-      const joined = (before: string[], then: string[], pathOf = (path: string) => path) => [
-        ...before.filter((noted) => !chosen.has(pathOf(noted))),
-        ...then.filter((noted) => chosen.has(pathOf(noted))),
+      const joined = (before: string[], then: string[]) => [
+        ...before.filter((path) => !chosen.has(path)),
+        ...then.filter((path) => chosen.has(path)),
       ];
       notes.ownBytes = joined(notes.ownBytes, ownBytes);
       notes.ownersOnly = joined(notes.ownersOnly, ownersOnly);
-      notes.staged = notes.staged && staged && joined(notes.staged, staged, stagedPath);
       for (const place of leftOut) missing.add(place);
       const changedSince = changes.next().value;
       if (!changedSince) throw new Error("a snapshot is missing");

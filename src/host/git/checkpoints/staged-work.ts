@@ -4,8 +4,7 @@ import { log } from "../../diagnostics/log.ts";
 import { runGit } from "../command/run-git.ts";
 import { repositoryFolders } from "../repository.ts";
 import { isGitUnderWay } from "../selective-commit/repository-state.ts";
-import type { CapturedCheckpoint } from "./checkpoint-capture.ts";
-import { names } from "./git-paths.ts";
+import { eachBatch, names } from "./git-paths.ts";
 import { notedFiles } from "./snapshot-notes.ts";
 
 /**
@@ -18,8 +17,9 @@ export const STAGED = [
 ];
 
 /**
- * The staged files that git names, as lines for `update-index`: `committed` gives a file back what the last commit has,
- * `noted` what the index has now. Of a file in conflict the index has several versions, so only its path is noted.
+ * The staged files that git names. `committed` is a line for `update-index` that gives a file back what the last commit
+ * has. `noted` also tells that, behind what the index has now. Of a file in conflict the index has several versions, so
+ * only its path is noted.
  */
 export function stagedFiles(output: string): { path: string; committed: string; noted: string }[] {
   const pieces = names(output);
@@ -27,93 +27,127 @@ export function stagedFiles(output: string): { path: string; committed: string; 
     if (place % 2 === 1) return [];
     const path = pieces[place + 1] ?? "";
     const [mode, modeNow, id, idNow, change] = piece.slice(1).split(" ");
-    const noted = change === "U" ? path : `${modeNow} ${idNow}\t${path}`;
+    const noted = change === "U" ? path : `${modeNow} ${idNow} ${id}\t${path}`;
     return [{ path, committed: `${mode} ${id}\t${path}`, noted }];
   });
 }
 
-const NOTED = /^\d+ ([0-9a-f]+)\t/;
-const DELETED = /^0+ 0+\t/;
-
-export const stagedPath = (noted: string) => noted.replace(NOTED, "");
+/** Notes of an earlier version don't tell what the last commit had. */
+const NOTED = /^(\d+ ([0-9a-f]+))(?: ([0-9a-f]+))?\t/;
+const NOTHING = /^0+$/;
 
 /** Even `git status` locks the index while it looks, and some editors run it whenever files change. */
 const LOCKED = /index\.lock': File exists/;
 const LOCKED_FOR_MS = 5000;
 const LOOK_MS = 100;
 
-/** The files before and after a piece of work. */
-interface Snapshots {
+/** The snapshots before and after a piece of work, and those around undos since. */
+interface Work {
   commit?: string;
   endCommit?: string;
+  between?: readonly (readonly [before: string, after: string])[];
+}
+
+/** What has been taken back. */
+interface Undone {
+  work: readonly Work[];
+  /** Which piece of the work was the first to change a file. */
+  firstWork: (path: string) => number;
+  paths: readonly string[];
 }
 
 /**
- * Agents use `git mv`, `git rm` and `git add`. After an undo, the next commit would still take what they have staged so:
- * a file that is back would be deleted for everybody else. So the index gets back what it had of such files: what the
- * person had staged before, or else what the last commit has. `work` are the snapshots around each piece of the work.
+ * Agents use `git mv`, `git rm`, `git add`, `git reset` and `git stash`. After an undo, the next commit would still take
+ * what they have staged: a file that is back would be deleted for everybody else. So the index gets back what the person
+ * had staged, and of the other undone files what the last commit has.
  */
 export async function unstageUndone(
-  checkpoint: CapturedCheckpoint,
-  paths: readonly string[],
-  work: readonly Snapshots[],
+  root: string,
+  undone: Undone,
   end = performance.now() + LOCKED_FOR_MS,
 ): Promise<void> {
-  const { commit, repoRoot } = checkpoint;
-  const repository = await repositoryFolders(repoRoot);
+  const repository = await repositoryFolders(root);
   const inGitDir = repository && (await readdir(repository.gitDir).catch(() => undefined));
-  const { staged: before } = await notedFiles(repoRoot, commit);
   // What a merge has staged belongs to its commit.
-  if (!inGitDir || isGitUnderWay(inGitDir) || !before) return;
-  const former = new Map(before.map((noted) => [stagedPath(noted), noted]));
+  if (!inGitDir || isGitUnderWay(inGitDir)) return;
   const staged = new Map(
-    stagedFiles((await runGit(STAGED, repoRoot)).stdout).map((file) => [file.path, file] as const),
+    stagedFiles((await runGit(STAGED, root)).stdout).map((file) => [file.path, file] as const),
   );
-  const differs = (path: string) => staged.get(path)?.noted !== former.get(path);
-  if (paths.some((path) => former.has(path) && differs(path)))
-    for (const path of await takenByPerson(work, staged, repoRoot)) former.delete(path);
-  const changed = paths.filter(differs);
+  const chosen = await stagedByPerson(root, undone, staged);
+  if (!chosen) return;
+  const changed = undone.paths.filter((path) => staged.get(path)?.noted !== chosen.get(path));
   if (changed.length === 0) return;
-  const input = changed.map((path) => `${NOTED.exec(former.get(path) ?? "")?.[1] ?? "-"}\n`).join("");
-  const sizes = await runGit(["cat-file", "--batch-check=%(objectsize)"], repoRoot, { input });
+  const noted = changed.map((path) => NOTED.exec(chosen.get(path) ?? "") ?? []);
+  const input = noted.map(([, , id = "-"]) => `${id}\n`).join("");
+  const sizes = await runGit(["cat-file", "--batch-check=%(objectsize)"], root, { input });
   const told = sizes.stdout.split("\n");
   const entries = changed.flatMap((path, place) => {
-    const noted = former.get(path);
-    if (noted === undefined) return staged.get(path)?.committed ?? [];
+    if (!chosen.has(path)) return staged.get(path)?.committed ?? [];
+    const [, entry, id = ""] = noted[place] ?? [];
     // Git may have cleaned up what was staged. Then the index stays as it is.
-    return DELETED.test(noted) || /^\d+$/.test(told[place] ?? "") ? noted : [];
+    return NOTHING.test(id) || /^\d+$/.test(told[place] ?? "") ? `${entry}\t${path}` : [];
   });
   if (entries.length === 0) return;
-  const update = await runGit(["update-index", "-z", "--index-info"], repoRoot, { input: entries });
+  const update = await runGit(["update-index", "-z", "--index-info"], root, { input: entries });
   if (update.ok) return;
   if (LOCKED.test(update.stderr) && performance.now() < end) {
     await delay(LOOK_MS);
     // Read anew, since the lock may have been that of the person's commit.
-    return unstageUndone(checkpoint, paths, work, end);
+    return unstageUndone(root, undone, end);
   }
   log("checkpoint", "o índice ficou como estava:", update.stderr.trim());
 }
 
 /**
- * What the person has committed or unstaged since the work began: it was still staged when a piece of the work ended, and
- * no longer when the next one began, or `now`. During the work, the agent may have used `git stash` or `git reset`.
+ * What the person had staged when the work first changed a file, as it was noted. It counts no longer once somebody has
+ * committed the file, or the person has unstaged it: between two pieces of the work, or until `now`. Undefined when nobody
+ * knows what was staged.
  */
-async function takenByPerson(
-  work: readonly Snapshots[],
-  now: ReadonlyMap<string, unknown>,
+async function stagedByPerson(
   root: string,
-): Promise<string[]> {
+  { work, firstWork }: Undone,
+  now: ReadonlyMap<string, unknown>,
+): Promise<Map<string, string> | undefined> {
   const stagedIn = async (snapshot?: string) => {
     const { staged } = snapshot ? await notedFiles(root, snapshot) : {};
-    return staged && new Set(staged.map(stagedPath));
+    return staged && new Map(staged.map((noted) => [noted.replace(NOTED, ""), noted]));
   };
-  const taken: string[] = [];
-  let left = new Set<string>();
-  for (const { commit, endCommit } of work) {
-    const begun = await stagedIn(commit);
+  let chosen: Map<string, string> | undefined;
+  let left = new Map<string, string>();
+  const pieces = work.flatMap(({ commit, endCommit, between = [] }, index) => [
+    { index, begin: commit, end: endCommit },
+    ...between.map(([begin, end]) => ({ index: index + 1, begin, end })),
+  ]);
+  for (const { index, begin, end } of pieces) {
+    const begun = await stagedIn(begin);
+    if (begin && !begun && !chosen) return undefined;
     if (!begun) continue;
-    taken.push(...[...left].filter((path) => !begun.has(path)));
-    left = (await stagedIn(endCommit)) ?? begun;
+    chosen ??= new Map();
+    for (const path of left.keys()) if (!begun.has(path)) chosen.delete(path);
+    for (const [path, noted] of begun)
+      if (left.get(path) !== noted && firstWork(path) >= index) chosen.set(path, noted);
+    left = (await stagedIn(end)) ?? begun;
   }
-  return [...taken, ...[...left].filter((path) => !now.has(path))];
+  for (const path of left.keys()) if (!now.has(path)) chosen?.delete(path);
+  const committed = await committedIds(root, [...(chosen?.keys() ?? [])]);
+  for (const [path, noted] of chosen ?? []) {
+    const [, , , before] = NOTED.exec(noted) ?? [];
+    const isSame = NOTHING.test(before ?? "0") ? !committed.has(path) : committed.get(path) === before;
+    if (before && !isSame) chosen?.delete(path);
+  }
+  return chosen;
+}
+
+/** Git's ids of what the last commit has of the files. */
+async function committedIds(root: string, paths: readonly string[]): Promise<Map<string, string>> {
+  const lines = await eachBatch(paths, async (batch) => {
+    const args = ["--literal-pathspecs", "ls-tree", "-r", "-z", "HEAD", "--", ...batch];
+    return names((await runGit(args, root)).stdout);
+  });
+  return new Map(
+    [...lines].map((line) => {
+      const [, id = "", path = ""] = /^\d+ \w+ ([0-9a-f]+)\t(.*)$/s.exec(line) ?? [];
+      return [path, id];
+    }),
+  );
 }
