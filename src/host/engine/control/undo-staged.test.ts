@@ -84,8 +84,8 @@ interface Session {
 async function play(steps: readonly Step[]): Promise<string | undefined> {
   const host = new TestEngine({}, { captureCheckpoint, moveCheckpoints });
   // Git refuses some of the commands, as it would in a terminal.
-  const run = (command: string) =>
-    promisify(exec)(command, { cwd: host.cwd }).then(
+  const run = (command: string, env = process.env) =>
+    promisify(exec)(command, { cwd: host.cwd, env }).then(
       ({ stdout }) => stdout,
       () => "",
     );
@@ -106,7 +106,13 @@ async function play(steps: readonly Step[]): Promise<string | undefined> {
   };
   const sessions: Record<"A" | "B", Session> = { A: { id: "", turns: [] }, B: { id: "", turns: [] } };
   const events: { who: string; path: string; before: Seen; after: Seen }[] = [];
-  await run(BEGIN);
+  // Git notes in whole seconds when it changed the branch. What the person did right before a request would look as if
+  // they had done it during that request.
+  const runBefore = (command: string) => {
+    const date = `${Math.floor(Date.now() / 1000) - 10} +0000`;
+    return run(command, { ...process.env, GIT_COMMITTER_DATE: date });
+  };
+  await runBefore(BEGIN);
   let seen = await look();
   const note = async (who: string) => {
     const before = seen;
@@ -196,7 +202,7 @@ async function play(steps: readonly Step[]): Promise<string | undefined> {
         const wrong = who !== "I" && (await undo(who, what));
         if (wrong) return wrong;
       } else {
-        if (who === "I") await run(what);
+        if (who === "I") await runBefore(what);
         else await runAgent(who, what, place);
         await note(who);
       }
