@@ -40,7 +40,7 @@ export const figures: Figure[] = [
   {
     // The second snapshot of a folder with many files that git neither knows nor ignores, against the first.
     name: "git.again",
-    goal: "<=0.25",
+    goal: "<=0.1",
     async measure() {
       const root = mkdtempSync(join(tmpdir(), "vorq-bench-"));
       try {

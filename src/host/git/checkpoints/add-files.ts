@@ -2,8 +2,7 @@ import type { GitResult } from "../command/git-result.ts";
 import { isFolderName } from "./new-files.ts";
 import type { IndexedGit } from "./own-bytes.ts";
 
-/** The second is said of a file that is shortened while git packs it, such as a log. */
-const VANISHED = /^fatal: (?:unable to stat '.+': No such file or directory|failed to read .+ from '.+')$/m;
+const VANISHED = /^fatal: unable to stat '.+': No such file or directory$/m;
 const MOST_TRIES = 5;
 
 /** Servers and databases have files that are gone before git has read them. It gives up then, so it has to try again. */
@@ -15,16 +14,6 @@ const persistent =
       if (tries === MOST_TRIES || !VANISHED.test(result.stderr)) return result;
     }
   };
-
-/**
- * Has git write new files into one pack, as it does with large ones. One by one, each is flushed to the disk and takes a
- * block there: for installed packages that takes several times longer. All is flushed with the commit that follows: if git
- * flushed the links here, which are in no pack, it would lose the pack.
- */
-export const inOnePack =
-  (git: IndexedGit): IndexedGit =>
-  (args, options) =>
-    git(["-c", "core.bigFileThreshold=1", "-c", "core.fsyncMethod=writeout-only", ...args], options);
 
 /** Adds the whole working tree to the index, except what is left out. */
 export async function addAll(once: IndexedGit, leftOut: ReadonlySet<string>): Promise<GitResult> {
@@ -58,7 +47,6 @@ export function refusedFiles({ ok, stderr }: GitResult, known: ReadonlySet<strin
   if (ok) return [];
   const refused = [
     ...stderr.matchAll(/^error: unable to index file '(.+)'$/gm),
-    ...stderr.matchAll(/^fatal: failed to read .+ from '(.+)'$/gm),
     ...stderr.matchAll(/^error: '(.+\/)' does not have a commit checked out$/gm),
     ...stderr.matchAll(/^fatal: (.+): clean filter '.*' failed$/gm),
     ...stderr.matchAll(/^fatal: (?:failed to encode|encoding|BOM is \w+ in) '(.+)' (?:from|if) /gm),

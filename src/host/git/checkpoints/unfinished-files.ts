@@ -37,9 +37,9 @@ export async function removeUnfinished(objects: string, since: number): Promise<
   }
 }
 
-/** The last change of a file, or of a folder with new objects: these come one by one, or grow in one pack. */
+/** The last change of a file, or of a folder and what lies in it. */
 async function lastChange(place: string): Promise<number> {
-  const all = [place, ...(await entriesOf(place, /./)), ...(await entriesOf(join(place, "pack"), /./))];
+  const all = [place, ...(await entriesOf(place, /./))];
   const times = await Promise.all(all.map((path) => stat(path).catch(() => undefined)));
   return Math.max(...times.map((stats) => stats?.mtimeMs ?? 0));
 }

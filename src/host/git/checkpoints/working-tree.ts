@@ -14,7 +14,7 @@ import type { GitResult } from "../command/git-result.ts";
 import { runGit } from "../command/run-git.ts";
 import { ownFiltersOff, type RepositoryFolders } from "../repository.ts";
 import { TaskQueue } from "../selective-commit/task-queue.ts";
-import { addAll, inOnePack, refusedFiles } from "./add-files.ts";
+import { addAll, refusedFiles } from "./add-files.ts";
 import { keepNumbers } from "./file-numbers.ts";
 import { eachBatch, names } from "./git-paths.ts";
 import { formerLargeFiles } from "./large-files.ts";
@@ -48,8 +48,6 @@ const SHORTEST_TIMEOUT_MS = 2000;
 /** With more folders than this, checking them all would take longer than a new index. */
 const MAX_WATCHED_FOLDERS = 5000;
 const MAX_NOTES_BYTES = 8 * 1024 * 1024;
-/** More new or changed files than this are stored in one pack. */
-const MAX_SINGLE_FILES = 1000;
 /** These files decide which other files git takes, and how. */
 const RULE_FILES = [".gitignore", ".gitattributes"];
 const RULES_OF_GIT = ":(top,glob)**/.gitattributes";
@@ -162,30 +160,20 @@ async function commitFiles(
     const share = 2 ** ((purpose === "undo" ? 0 : slowBefore % SLOW_UNTIL_RETRY) + slowCommands);
     const timeoutMs = Math.max(SHORTEST_TIMEOUT_MS, CAPTURE_TIMEOUT_MS / share);
     const result = await runGit(quiet, root, { ...options, timeoutMs, environment: own });
-    const isAdding = args.includes("add");
     if (result.timedOut) {
       slowCommands += 1;
-      if (isAdding) slowCopies.set(gitDir, (slowCopies.get(gitDir) ?? 0) + 1);
-    }
-    if (result.timedOut || (isAdding && !result.ok)) {
+      if (args[0] === "add") slowCopies.set(gitDir, (slowCopies.get(gitDir) ?? 0) + 1);
       void removeUnfinished(join(commonGitDir, "objects"), began);
     }
     isFull ||= NO_ROOM.test(result.stderr);
-    // Git leaves it, and until it is gone there is no room for anything.
-    const [, pack] = /(tmp_pack_\w+)' write error/.exec(result.stderr) ?? [];
-    if (pack) await rm(join(commonGitDir, "objects", "pack", pack), { force: true }).catch(() => {});
     return result;
   };
   await keepNumbers(repository, keptIndex(repository));
-  let areMany = false;
-  const findMany = () => {
-    areMany = true;
-  };
   try {
     // Git may have cleaned up objects that only the kept index refers to: then begin again with a new one.
     for (const prepare of [
-      () => takeKept(repository, index, git, purpose, findMany),
-      () => beginAnew(repository, index, git, filtersOff, areMany),
+      () => takeKept(repository, index, git, purpose),
+      () => beginAnew(repository, index, git, filtersOff),
     ]) {
       const kept = await prepare();
       const committed = kept && (kept.last ?? (await commit(repository, git, message, kept)));
@@ -260,13 +248,12 @@ export async function isKeptOutdated(repository: RepositoryFolders): Promise<boo
   );
 }
 
-/** Brings the kept index up to date; null when there is no valid one, or when it lacks too many files. */
+/** Brings the kept index up to date; null when there is no valid one. */
 async function takeKept(
   repository: RepositoryFolders,
   index: string,
   git: IndexedGit,
   purpose: Purpose,
-  findMany: () => void,
 ): Promise<(Kept & Pick<WorkingTree, "changed">) | null> {
   const { root } = repository;
   const notes = readNotes(keptNotes(repository));
@@ -290,7 +277,6 @@ async function takeKept(
   const leftOut = new Set(kept.leftOut);
   const ownersOnly = new Set(kept.ownersOnly);
   const folders = new Set(kept.folders);
-  let lacking = 0;
   const takeTurns = inTurns();
   for (const line of listed) {
     await takeTurns();
@@ -302,7 +288,6 @@ async function takeKept(
     const isPlain = !RULE_FILES.includes(basename(path)) && !/\/$|\uFFFD/.test(path);
     if (!isPlain || size > MAX_COPIED_BYTES) return null;
     changed.add(path);
-    if (stats) lacking += 1;
     // A file that was too large may have become small enough.
     leftOut.delete(path);
     ownersOnly.delete(path);
@@ -310,11 +295,6 @@ async function takeKept(
     if (line.startsWith("?")) created.set(path, size);
     // An undo needs all that a request has changed, so only what is written between requests can be left out.
     if (size >= SMALL_BYTES && purpose === "before work") sizes.set(path, size);
-  }
-  // Only a new index takes them in one pack, but only here is counted how often large ones are written.
-  if (created.size > MAX_SINGLE_FILES || (lacking > MAX_SINGLE_FILES && sizes.size === 0)) {
-    findMany();
-    return null;
   }
   const heavy = new Set(tooHeavy(created, newFilesLimit(repository)));
   const bytes = new Map(counted.bytes);
@@ -396,7 +376,6 @@ async function beginAnew(
   index: string,
   git: IndexedGit,
   filtersOff: readonly string[],
-  areMany: boolean,
 ): Promise<(Kept & Pick<WorkingTree, "changed">) | null> {
   const { gitDir, commonGitDir } = repository;
   await rm(index, { force: true }).catch(() => {});
@@ -411,19 +390,18 @@ async function beginAnew(
   // They then count as new ones, with their content.
   if (formerlyLarge.length > 0 && !(await takeOut(repository, git, formerlyLarge))) return null;
   if (!(await takeOutFiltered(repository, git, filtersOff))) return null;
-  const { large, ownersOnly, folders, hasRules, newFiles } = await prepareIndex(repository, git);
+  const { large, ownersOnly, folders, hasRules } = await prepareIndex(repository, git);
   const noted = compared?.ok ? stagedFiles(compared.stdout).map((file) => file.noted) : undefined;
   // There is no index until something is staged.
   const staged = existsSync(join(gitDir, "index")) ? noted : [];
   const settings = new Map(configured.stdout.split("\0").map((line) => line.split("\n") as [string, string]));
   const leftOut = new Set(large);
-  const adding = areMany || newFiles > MAX_SINGLE_FILES ? inOnePack(git) : git;
-  let added = await addAll(adding, leftOut);
+  let added = await addAll(git, leftOut);
   for (let refused = refusedFiles(added, leftOut); refused.length > 0; ) {
     // Without the files that git refuses, so that all others can still be undone.
     for (const path of refused) leftOut.add(path);
     await takeOut(repository, git, refused);
-    added = await addAll(adding, leftOut);
+    added = await addAll(git, leftOut);
     refused = refusedFiles(added, leftOut);
   }
   if (!added.ok) return failed("add", added);
@@ -497,20 +475,14 @@ async function takeOutFiltered(
 
 /**
  * Makes git also check files that it was told to treat as unchanged, unless they are missing from a sparse checkout.
- * Answers the untracked files and folders that are too large, the folders above all others, whether any rules say how to
- * convert files, and how many files git doesn't know.
+ * Answers the untracked files and folders that are too large, the folders above all others, and whether any rules say how
+ * to convert files.
  */
 async function prepareIndex(
   repository: RepositoryFolders,
   git: IndexedGit,
   passedOver: readonly string[] = [],
-): Promise<{
-  large: Set<string>;
-  ownersOnly: string[];
-  folders: Set<string>;
-  hasRules: boolean;
-  newFiles: number;
-}> {
+): Promise<{ large: Set<string>; ownersOnly: string[]; folders: Set<string>; hasRules: boolean }> {
   const { root, gitDir } = repository;
   // Untracked files are listed first, so they are the last to be lost when the output is cut.
   const args = ["ls-files", "--others", "--cached", "-v", "--exclude-standard", "-z"];
@@ -552,7 +524,7 @@ async function prepareIndex(
   }
   const taken = (path: string) => small.has(path) || !isLeftOut(path, large);
   const folders = new Set([...sizes.keys()].filter(taken).flatMap(foldersAbove));
-  return { large, ownersOnly: ownersOnly.filter(taken), folders, hasRules, newFiles: sizes.size };
+  return { large, ownersOnly: ownersOnly.filter(taken), folders, hasRules };
 }
 
 /** What was left out before stays so while there is too much, so that snapshots differ only where files do. */
