@@ -35,8 +35,10 @@ async function addSome(git: IndexedGit, which: "-u" | "-A", leftOut: readonly st
   // Files outside of a sparse checkout have to be added too. Older versions of git do so anyway and don't know the
   // option.
   if (!added.ok && added.stderr.includes("sparse-checkout")) return add("--sparse");
-  // Git stops at the first repository inside this one that has no commit, and then names them all.
-  return !added.ok && added.stderr.includes(" commit checked out") ? add("--ignore-errors") : added;
+  // Git stops at the first file that it can't open, or repository inside this one that has no commit, and then names them
+  // all.
+  const stopped = / commit checked out|^error: open\(/m;
+  return !added.ok && stopped.test(added.stderr) ? add("--ignore-errors") : added;
 }
 
 /**

@@ -1,4 +1,4 @@
-import { execFileSync } from "node:child_process";
+import { execFileSync, spawnSync } from "node:child_process";
 import { createHash } from "node:crypto";
 import {
   chmodSync,
@@ -733,6 +733,25 @@ test("files that git can't take, and untracked ones that are too large, cost the
   // The file was there before the turn, so an undo must not delete it.
   expect([plan.restored, plan.deleted, plan.leftOut]).toEqual([["a", "x.dat"], [], ["huge"]]);
   expect([read(root, "a"), read(root, "x.dat")]).toEqual(["1", "x"]);
+});
+
+test("files that the person may not read are passed over together, and only once", async ({ skip }) => {
+  const root = temporaryRepository({ a: "1" });
+  const names = ["b", "c", "d", "e", "f"];
+  for (const name of names) writeFileSync(join(root, name), name, { mode: 0o000 });
+  const isReadable = spawnSync("cat", [join(root, "b")]).status === 0;
+  skip(process.platform === "win32" || isReadable, "the administrator may read all");
+  const calls = join(dirname(root), "calls");
+  vi.stubEnv("GIT_TRACE", calls);
+  onTestFinished(() => void vi.unstubAllEnvs());
+  const added = () => readFileSync(calls, "utf8").match(/built-in: git add /g)?.length;
+  const { commit = "" } = (await captureCheckpoint(root, "session", "0")) ?? {};
+  expect(git(root, "ls-tree", "--name-only", commit)).toBe("a");
+  const first = added();
+  expect(first).toBeLessThan(names.length);
+  writeFiles(root, { a: "2" });
+  expect(await captureCheckpoint(root, "session", "1")).not.toBeNull();
+  expect(added()).toBe(first);
 });
 
 test("a file that is gone before git has read it costs the others nothing", async () => {

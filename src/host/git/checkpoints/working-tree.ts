@@ -1,5 +1,5 @@
 import { createHash, randomUUID } from "node:crypto";
-import { type BigIntStats, existsSync, lstatSync, statSync } from "node:fs";
+import { accessSync, type BigIntStats, existsSync, lstatSync, statSync } from "node:fs";
 import { constants, copyFile, rename, rm, stat, utimes } from "node:fs/promises";
 import { homedir } from "node:os";
 import { basename, join } from "node:path";
@@ -283,7 +283,7 @@ async function takeKept(
     const path = line.slice(2);
     const stats = statsOf(join(root, path));
     const size = sizeOf(stats);
-    if (leftOut.has(path) && size >= SMALL_BYTES) continue;
+    if (leftOut.has(path) && (size >= SMALL_BYTES || !isReadable(join(root, path)))) continue;
     // A changed rule, a repository inside this one, or a name that is not valid text needs a new index.
     const isPlain = !RULE_FILES.includes(basename(path)) && !/\/$|\uFFFD/.test(path);
     if (!isPlain || size > MAX_COPIED_BYTES) return null;
@@ -545,6 +545,15 @@ const sizeOf = (stats: BigIntStats | undefined) => (stats?.isFile() ? Number(sta
 
 const isForOwnerOnly = (stats: BigIntStats | undefined) =>
   process.platform !== "win32" && stats?.isFile() === true && (Number(stats.mode) & 0o077) === 0;
+
+function isReadable(path: string): boolean {
+  try {
+    accessSync(path, constants.R_OK);
+    return true;
+  } catch {
+    return false;
+  }
+}
 
 function statsOf(path: string, look = lstatSync): BigIntStats | undefined {
   try {
