@@ -1,4 +1,4 @@
-import { type ChildProcess, fork, spawn } from "node:child_process";
+import { type ChildProcess, fork, spawn, spawnSync } from "node:child_process";
 import { randomUUID } from "node:crypto";
 import { once } from "node:events";
 import {
@@ -228,24 +228,22 @@ describe("locks", () => {
     expect(writeJson(file, 1)).toBe(true);
   });
 
-  // Only the administrator can start a program as somebody else.
-  test.runIf(process.platform === "linux" && process.getuid?.() === 0)(
-    "another user's program that keeps the names of locks stops nobody",
-    async () => {
-      const [place = ""] = lockPlaces(file);
-      const squatting = `require("net").createServer().listen("\\0" + process.argv[1], () => console.log("taken"))`;
-      const name = String(place).slice(1);
-      const other = spawn(process.execPath, ["-e", squatting, name], { uid: 65534, gid: 65534, cwd: "/" });
-      try {
-        await once(other.stdout, "data");
-        const impatient = (broker: Worker, wanted: LockPlace) => acquirePlace(broker, wanted, 50);
-        expect(acquireJsonLock(file, impatient)).toBe("shared");
-        expect(writeJson(file, 1)).toBe(true);
-      } finally {
-        await stop(other);
-      }
-    },
-  );
+  test("another user's program that keeps the names of locks stops nobody", async ({ skip }) => {
+    const asOther = { uid: 65534, gid: 65534, cwd: "/" };
+    const canBeOther = spawnSync(process.execPath, ["--version"], asOther).status === 0;
+    skip(process.platform !== "linux" || !canBeOther, "only the administrator can be somebody else");
+    const [place = ""] = lockPlaces(file);
+    const squatting = `require("net").createServer().listen("\\0" + process.argv[1], () => console.log("taken"))`;
+    const other = spawn(process.execPath, ["-e", squatting, String(place).slice(1)], asOther);
+    try {
+      await once(other.stdout, "data");
+      const impatient = (broker: Worker, wanted: LockPlace) => acquirePlace(broker, wanted, 50);
+      expect(acquireJsonLock(file, impatient)).toBe("shared");
+      expect(writeJson(file, 1)).toBe(true);
+    } finally {
+      await stop(other);
+    }
+  });
 });
 
 describe("places", () => {
