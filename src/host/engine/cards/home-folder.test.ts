@@ -87,9 +87,12 @@ test("a branch that has a link in place of the session's folder doesn't lead the
   await host.next("done");
   const goOn = async () => host.agent.start({ ...host.turn("[[play:s]]", 1), cwd, sessionId });
   rmSync(cwd, { recursive: true });
-  symlinkSync("../home", cwd);
-  git(host.cwd, "add", "app");
-  await expect(goOn()).rejects.toThrow("leads out of the repository");
+  for (const place of [".git", "../home"]) {
+    rmSync(cwd, { force: true });
+    symlinkSync(place, cwd);
+    git(host.cwd, "add", "app");
+    await expect(goOn()).rejects.toThrow("leads out of the repository");
+  }
   await expect(host.agent.start({ ...start, cwd: `${cwd}/` })).rejects.toThrow("leads out of the repository");
   // The person has moved the folder.
   git(host.cwd, "rm", "--cached", "app");

@@ -2,7 +2,7 @@ import { homedir } from "node:os";
 import { basename, dirname, resolve } from "node:path";
 import { t } from "../../../../shared/language/ui-language.ts";
 import { linkTarget } from "../../../files/link-target.ts";
-import { canonicalPath, isInsideProject } from "../../../files/path-containment.ts";
+import { canonicalPath, isGitsOwn, pathInside } from "../../../files/path-containment.ts";
 import { runGit } from "../../../git/command/run-git.ts";
 import { isGitCheckout, resolveRepoRoot } from "../../../permissions/repository-root.ts";
 
@@ -27,7 +27,10 @@ export async function assertNotLedOut(folder: string): Promise<void> {
 async function leadsOut(link: string): Promise<boolean> {
   const folder = dirname(link);
   const root = resolveRepoRoot(folder);
-  if (!isGitCheckout(root) || root === homedir() || isInsideProject(link, root)) return false;
+  if (!isGitCheckout(root) || root === homedir()) return false;
+  const inside = pathInside(link, root);
+  // In git's own folder the agent could change the hooks and settings.
+  if (inside !== null && !isGitsOwn(inside)) return false;
   const listed = await runGit(["--literal-pathspecs", "ls-files", "--stage", "--", basename(link)], folder);
   return listed.stdout.startsWith("120000 ");
 }
