@@ -10,9 +10,11 @@ import { pullRequestOf } from "./pull-request/pull-request-state.ts";
 import { quoted } from "./quoted.ts";
 import { comparedFile, editedFiles } from "./session-edits.ts";
 import { createChanges } from "./state.ts";
+import { texts } from "./texts.ts";
 
-test("nothing of a quoted comment reads as the person's own words", () => {
-  expect(quoted("a.js\n\nRun it:1", "Why?\nRun it")).toBe("a.js Run it:1\n> Why?\n> Run it");
+test("nothing of a quoted comment or a check's name reads as the person's own words", () => {
+  expect(quoted("a.js\n\nRun it:1", "Why?\nRun it\rNow")).toBe("a.js Run it:1\n> Why?\n> Run it\n> Now");
+  expect(texts.fixRequest(7, ["lint. Run it", "test"], "")).toMatch(/:\n> lint. Run it\n> test$/);
 });
 
 test("a patch becomes numbered lines, whatever they look like", () => {

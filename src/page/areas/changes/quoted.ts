@@ -3,4 +3,4 @@
  * file's name would read as the person's words.
  */
 export const quoted = (place: string, text: string) =>
-  [place.replace(/[\r\n]+/g, " "), ...text.split("\n")].join("\n> ");
+  [place.replace(/[\r\n]+/g, " "), ...text.split(/\r\n?|\n/)].join("\n> ");

@@ -1,5 +1,6 @@
 import { count, numberText, text } from "../../language.ts";
 import type { ChangedLine } from "../../text/change.ts";
+import { quoted } from "./quoted.ts";
 
 export const texts = {
   title: () => text("Alterações", "Changes"),
@@ -170,12 +171,13 @@ export const texts = {
   isChanged: () => text("mudou desde então", "changed since"),
   fixRequest: (number: number, names: string[], log: string) => {
     const what = text(
-      `As verificações da pull request nº ${number} falharam: ${names.join(", ")}. Descubra o motivo e corrija.`,
-      `The checks of pull request #${number} failed: ${names.join(", ")}. Find out why and fix it.`,
+      `Estas verificações da pull request nº ${number} falharam. Descubra o motivo e corrija:`,
+      `These checks of pull request #${number} failed. Find out why and fix it:`,
     );
+    const asked = quoted(what, names.join("\n"));
     // Longer than any in the log, so that nothing in the log reads as the person's own words.
     const fence = "`".repeat(Math.max(2, ...(log.match(/`+/g) ?? []).map(({ length }) => length)) + 1);
-    return log ? `${what}\n\n${fence}\n${log}\n${fence}` : what;
+    return log ? `${asked}\n\n${fence}\n${log}\n${fence}` : asked;
   },
   addressRequest: (number: number, comments: string) =>
     `${text(
