@@ -14,6 +14,7 @@ export function isInsideProject(candidate: string, folder: string): boolean {
  */
 export function pathInside(candidate: string, folder: string): string | null {
   const target = fromFolder(candidate, folder);
+  if (isOnOtherMachine(target, folder)) return null;
   const place = followLinks(target);
   if (place === null || (target.includes("..") && canonicalPath(resolve(target)) !== place)) return null;
   const inside = relative(canonicalPath(folder), place);
@@ -32,9 +33,19 @@ export function fileAt(path: string, folder: string): string {
  */
 export function placeBehind(path: string, folder: string): string | null {
   const written = resolve(folder, path);
+  if (isOnOtherMachine(written, folder)) return path;
   const place = followLinks(fromFolder(path, folder));
   if (place === null || canonicalPath(written) !== place) return isWithin(folder, written) ? null : path;
   return place === resolve(canonicalPath(folder), path) ? path : pathInside(path, folder) || place;
+}
+
+/**
+ * Whether a path names another machine than the folder's, as Windows allows. Only to look at it there signs the person in
+ * with that machine, and the names alone may tell it what stands in the project.
+ */
+export function isOnOtherMachine(path: string, folder: string): boolean {
+  if (sep === "/" || !/^[\\/]{2}/.test(path)) return false;
+  return !isWithin(parse(canonicalPath(folder)).root, parse(normalize(path)).root);
 }
 
 /** The absolute path as it is written: `join` would resolve ".." before links. */

@@ -1,7 +1,7 @@
 import { basename, dirname, isAbsolute, join, relative, sep } from "node:path";
 import { changesFiles } from "../../../shared/activity-texts/tool-texts.ts";
 import { asArray, asRecord } from "../../../shared/text/json-values.ts";
-import { asStored, canonicalPath } from "../../files/path-containment.ts";
+import { asStored, canonicalPath, isOnOtherMachine } from "../../files/path-containment.ts";
 
 // The same file has a name for the tool that writes it, and another one for git.
 
@@ -27,6 +27,7 @@ function pathsFrom(value: unknown): string[] {
  */
 export function realLocation(cwd: string, path: string): string {
   const absolute = isAbsolute(path) ? path : join(cwd, path);
+  if (isOnOtherMachine(absolute, cwd)) return absolute;
   return asStored(join(canonicalPath(dirname(absolute)), basename(absolute)));
 }
 
