@@ -14,6 +14,7 @@ import { type Environment, scrubHarnessEnvironment } from "../harness/child/comm
 import { isVisibleTo } from "./apps/tool-metadata.ts";
 import { commandNotFound } from "./probe/probe-failure.ts";
 import { isMissingProgram } from "./protocol/server-process.ts";
+import { missingVariables } from "./server-probing.ts";
 import {
   type McpOauthCredential,
   readOauthCredential,
@@ -216,7 +217,10 @@ export class ConnectorStatus {
     const { name, displayName, transport, enabled, origin, auth, description, cached, titles = {} } = server;
     const { entry, missing, unresolved } = resolveManagedEntry(server, { env });
     const { state, error } = this.#authState(server);
-    const authError = error ?? server.error ?? (unresolved ? undefined : programProblem(entry, env));
+    // The names of missing variables stand apart.
+    const isTold = unresolved && missing.length > 0;
+    const problem = unresolved ? missingVariables(missing) : programProblem(entry, env);
+    const authError = error ?? server.error ?? (isTold ? undefined : problem);
     return {
       ...{ name, displayName, transport },
       target: serverTarget(server.entry),

@@ -42,5 +42,11 @@ export async function probeInBackground(
   if (ok || authRequired) status.notify();
 }
 
+/** Why a connector can't start while its definition still contains references. */
 export const missingVariables = (names: readonly string[]) =>
-  t(`Variáveis sem valor: ${names.join(", ")}.`, `Variables without a value: ${names.join(", ")}.`);
+  names.length > 0
+    ? t(`Variáveis sem valor: ${names.join(", ")}.`, `Variables without a value: ${names.join(", ")}.`)
+    : t(
+        "Um dos valores contém “${”, que o agente tomaria por uma variável.",
+        "One of the values contains “${”, which the agent would take for a variable.",
+      );

@@ -186,6 +186,11 @@ test("a program that this computer lacks is told before a session needs it", asy
   expect(host.info("gone")).toMatchObject({ authError: "Command not found: no-such-program" });
 });
 
+test("a value that the agent would take for a variable is told before a session needs it", async () => {
+  await host.save({ name: "tasks", transport: "stdio", command: "true", env: { PASSWORD: "a${" } });
+  expect(host.info("tasks")).toMatchObject({ authError: expect.stringContaining("One of the values") });
+});
+
 test("a program that is being asked for its tools ends with the host", async () => {
   const mark = join(host.root, "pid");
   const script = `require("fs").writeFileSync(${JSON.stringify(mark)}, String(process.pid)); setInterval(() => {}, 1000)`;

@@ -9,7 +9,7 @@ import { tokenRefusedMessage } from "../connector-status.ts";
 import type { Connectors } from "../connectors.ts";
 import type { SignInTarget } from "../oauth/sign-ins.ts";
 import type { McpProbeResult } from "../probe/probe-client.ts";
-import { probeManagedServer } from "../server-probing.ts";
+import { missingVariables, probeManagedServer } from "../server-probing.ts";
 import { type ManagedMcpServer, resolveManagedEntry } from "../servers/managed-servers.ts";
 import { listCustomMcpServers, saveCustomMcpServer } from "../servers/server-registry.ts";
 import { setMcpServerMeta } from "../servers/tools-cache.ts";
@@ -46,6 +46,7 @@ export function signInRequests(connectors: Connectors): Requests {
 function resolvedEntry(server: ManagedMcpServer): McpServerEntry {
   const { entry, missing, unresolved } = resolveManagedEntry(server);
   if (!unresolved) return entry;
+  if (missing.length === 0) throw new Error(missingVariables(missing));
   const names = missing.join(", ");
   throw new Error(
     t(
