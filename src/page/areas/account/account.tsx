@@ -201,8 +201,12 @@ function AddressField({ label, help, value, placeholder, written, save }: Addres
   const { run, problem, isBusy } = useAction();
   const [address, setAddress] = useState(value);
   if (written) written.current = address;
+  const submit = async () => {
+    // An address that means the present one changes nothing but the field.
+    if (await run(() => save(address.trim()))) setAddress(value);
+  };
   return (
-    <form {...savedWith(() => run(() => save(address.trim())), isBusy)}>
+    <form {...savedWith(submit, isBusy)}>
       <Field label={label} help={help}>
         {(id) => (
           <span class="actions">
