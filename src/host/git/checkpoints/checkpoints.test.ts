@@ -27,6 +27,7 @@ import { expect, onTestFinished, test, vi } from "vitest";
 import { setLogSink } from "../../diagnostics/log.ts";
 import { temporaryFolder } from "../../files/temporary-folder.fixture.ts";
 import { commitAll, git, limitThatRunsOut, temporaryRepository, writeFiles } from "../git.fixture.ts";
+import { repositoryFolders } from "../repository.ts";
 import { captureCheckpoint, dropCheckpoints, prepareCheckpoint } from "./checkpoint-capture.ts";
 import { applyRestore } from "./checkpoint-restore.ts";
 import { changedBetween, presentTree } from "./compare-snapshots.ts";
@@ -34,7 +35,7 @@ import { MAX_NEW_BYTES, SMALL_BYTES } from "./new-files.ts";
 import { MAX_COPIED_BYTES } from "./own-bytes.ts";
 import { planRestore } from "./restore-plan.ts";
 import { read, undo } from "./undone-turn.fixture.ts";
-import { CAPTURE_TIMEOUT_MS } from "./working-tree.ts";
+import { CAPTURE_TIMEOUT_MS, commitWorkingTree, type Purpose } from "./working-tree.ts";
 
 test("a snapshot is stored even if git tidies up at that moment, and removes the empty folder for it", async () => {
   const root = temporaryRepository({ a: "1" });
@@ -621,6 +622,22 @@ test("requests that are sent while another is being stored wait for one snapshot
   const taken = await Promise.all(sessions.map((session) => captureCheckpoint(root, session, "0")));
   expect(taken).not.toContain(null);
   expect(readFileSync(calls, "utf8").match(/git .*ls-files/g)).toHaveLength(2);
+});
+
+test("a request waits until the end of the one before is stored, also when another session's request waits", async () => {
+  const repository = await repositoryFolders(temporaryRepository({ a: "1" }));
+  const stored: string[] = [];
+  const store = async (what: string, purpose: Purpose) => {
+    if (repository) await commitWorkingTree(repository, what, purpose);
+    stored.push(what);
+  };
+  await Promise.all([
+    store("another's end", "after work"),
+    store("another's request", "before work"),
+    store("end", "after work"),
+    store("request", "before work"),
+  ]);
+  expect(stored.slice(-2)).toEqual(["end", "request"]);
 });
 
 test("a large file that something writes again and again is not copied without end", async () => {

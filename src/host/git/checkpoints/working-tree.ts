@@ -115,6 +115,8 @@ export function commitWorkingTree(
   const shared = purpose === "before work" ? awaited.get(gitDir) : undefined;
   // The next one may succeed, since it leaves out more.
   if (shared) return shared.then((tree) => tree ?? commitWorkingTree(repository, message, purpose));
+  // This may be the end of a session's work, and its next request must not begin before that is stored.
+  awaited.delete(gitDir);
   let hasBegun = false;
   const taken = snapshots.run(gitDir, () => {
     hasBegun = true;
