@@ -164,6 +164,8 @@ async function play(steps: readonly Step[]): Promise<string | undefined> {
       const turn = undone.findLast((one) => one.at <= own);
       // Both agents were at work: the person was told that the file may be the other's.
       if (!turn && [...changedSince, ...besideCommand].includes(path)) continue;
+      // What was deleted while both were at work counts for both: its return does no harm.
+      if (!turn && was.file === undefined && is.file !== undefined) continue;
       const then = turn?.seen.get(path) ?? NOTHING;
       const since = events.slice(turn?.at).filter((event) => event.path === path && event.who !== "undo");
       const byOthers = since.filter(
