@@ -118,16 +118,16 @@ test.each(Array.from({ length: 30 }, (_, index) => index + 1))(
         void conversation.edit(session, request.turnIndex, { ...NOTHING_WRITTEN, text });
       },
     ];
+    const taken = new Set<unknown>();
     /** Takes up a message, or ends the turn. False without an agent at work. */
     const agent = () => {
       const child = harness.alive.find((one) => one.streaming && one.sent("abort").length === 0);
       if (!child) return false;
-      const { messages } = child.conversation;
-      const had = new Set(messages.map(({ content }) => content));
-      const next = child.sent("steer").find(({ message }) => !had.has(message));
+      const next = child.sent("steer").find((steer) => !taken.has(steer));
       if (next) {
+        taken.add(next);
         const message = { role: "user", content: next.message };
-        messages.push(message);
+        child.conversation.messages.push(message);
         child.write({ type: "message_start", message: { ...message, steering: true } });
       } else child.say("done");
       return true;
