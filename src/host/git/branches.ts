@@ -1,6 +1,7 @@
 import { lstatSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { t, uiLocale } from "../../shared/language/ui-language.ts";
+import { settledTerminalText } from "../../shared/terminal-output/terminal-text.ts";
 import { cutText } from "../../shared/text/cut-text.ts";
 import { errorMessage } from "../../shared/text/error-message.ts";
 import { log } from "../diagnostics/log.ts";
@@ -233,22 +234,33 @@ export async function pushBranch(
   const pushed = await runGit(args, dir, { chosen: true, runsHooks: true, stop });
   if (!pushed.ok) {
     if ((await pushUrl(dir, remote)) === null) throw withoutRemote(name);
-    const detail = detailOf(pushed);
-    const refused = failure(
-      t(`Não foi possível publicar a branch “${name}”.`, `Couldn't push branch “${name}”.`),
-      timedOutWhy(
-        pushed,
-        t(
-          "O remoto recusou o push — ele pode estar à frente, ou faltar permissão.",
-          "The remote rejected the push — it may be ahead, or permission may be missing.",
-        ),
-      ),
-      pushed.stopped
-        ? ""
-        : t(
+    const isByHook = refusedByHook(pushed);
+    // Most tests and linters print what they find on their normal output.
+    const detail = isByHook
+      ? settledTerminalText(`${pushed.stdout}\n${pushed.stderr}`).trim()
+      : detailOf(pushed);
+    const [why, how] = isByHook
+      ? [
+          t(
+            "O hook “pre-push” deste projeto recusou o push.",
+            "This project's “pre-push” hook refused the push.",
+          ),
+          t("Corrija o que ele aponta e tente novamente.", "Fix what it reports and try again."),
+        ]
+      : [
+          t(
+            "O remoto recusou o push — ele pode estar à frente, ou faltar permissão.",
+            "The remote rejected the push — it may be ahead, or permission may be missing.",
+          ),
+          t(
             "Verifique o acesso ao repositório e se a branch está atrás do remoto.",
             "Check repository access, and whether the branch is behind the remote.",
           ),
+        ];
+    const refused = failure(
+      t(`Não foi possível publicar a branch “${name}”.`, `Couldn't push branch “${name}”.`),
+      timedOutWhy(pushed, why),
+      pushed.stopped ? "" : how,
       commit === undefined ? detail : "",
     );
     throw commit === undefined || detail === "" ? refused : new Error(`${refused.message}\n${detail}`);
@@ -264,6 +276,10 @@ export async function pushBranch(
     )}\n${detailOf(followed)}`,
   );
 }
+
+/** Git then says only that it failed: a server's refusal stands beside the branch, and other failures are fatal. */
+const refusedByHook = ({ stderr }: GitResult) =>
+  /^error: failed to push some refs/m.test(stderr) && !/^(?: ! \[|fatal: )/m.test(stderr);
 
 const withoutRemote = (branch: string) =>
   failure(

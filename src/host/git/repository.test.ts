@@ -478,6 +478,23 @@ test("a push waits for the repository's tests, until it is stopped", async () =>
   await pushed;
 });
 
+test("a push that the project's own hook refuses tells what the hook found, and doesn't blame the server", async () => {
+  const remote = join(temporaryFolder(), "remote.git");
+  const root = temporaryRepository({ a: "1" });
+  git(root, "init", "--quiet", "--bare", remote);
+  git(root, "remote", "add", "origin", remote);
+  const hook = (script: string) =>
+    writeFileSync(join(root, ".git/hooks/pre-push"), `#!/bin/sh\n${script}\n`, { mode: 0o755 });
+  hook("echo 'a.ts: error TS2322'; exit 1");
+  const commit = git(root, "rev-parse", "main");
+  await expect(pushBranch(root, "main", { commit })).rejects.toThrow(
+    /O hook “pre-push” deste projeto recusou o push.*a.ts: error TS2322/s,
+  );
+  hook("echo passed");
+  writeFileSync(join(remote, "hooks/update"), "#!/bin/sh\nexit 1\n", { mode: 0o755 });
+  await expect(pushBranch(root, "main", { commit })).rejects.toThrow("O remoto recusou o push");
+});
+
 test("a push publishes exactly the named branch", async () => {
   const remote = join(temporaryFolder(), "remote.git");
   const root = temporaryRepository({ a: "1" });
