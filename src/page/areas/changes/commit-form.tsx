@@ -1,7 +1,6 @@
 import { useEffect, useRef, useState } from "preact/hooks";
 import type { Session } from "../../store/session/session.ts";
 import { useWorkbench } from "../../store/workbench.ts";
-import { Failure } from "../../ui/action.tsx";
 import { replaceText } from "../../ui/writing/insert-text.ts";
 import type { Changes } from "./state.ts";
 import { texts } from "./texts.ts";
@@ -72,7 +71,7 @@ export function CommitForm({ session, changes }: { session: Session; changes: Ch
   if (!hasMessage && !canPush && !done && !problem) return null;
   return (
     <div class="commit">
-      <Failure message={problem ?? null} />
+      {problem && <GitFailure message={problem} />}
       {done && (
         <p class="line" role="status">
           {done}
@@ -129,6 +128,17 @@ export function CommitForm({ session, changes }: { session: Session; changes: Ch
           </div>
         </div>
       )}
+    </div>
+  );
+}
+
+/** What git and its hooks have printed shows its end, as in a terminal: there they say why. */
+function GitFailure({ message }: { message: string }) {
+  const [reason, ...printed] = message.split("\n");
+  return (
+    <div class="problem" role="alert">
+      {reason}
+      {printed.length > 0 && <div class="printed">{printed.join("\n")}</div>}
     </div>
   );
 }
