@@ -1,4 +1,5 @@
 import { setTimeout as pause } from "node:timers/promises";
+import { t } from "../../../shared/language/ui-language.ts";
 import { ompMcpToolName } from "../../../shared/permissions/mcp-tool-names.ts";
 import { errorMessage } from "../../../shared/text/error-message.ts";
 import { asArray, asRecord, type JsonRecord } from "../../../shared/text/json-values.ts";
@@ -100,7 +101,7 @@ export class ChildTools implements ChildConnectors {
 
   /** Counts the server as missing until it is there. The reason of an earlier failure says more, so it stays. */
   expect(name: string): void {
-    if (!this.#failures.has(name)) this.fail(name, "MCP server is still starting");
+    if (!this.#failures.has(name)) this.fail(name, t("ainda está iniciando", "MCP server is still starting"));
   }
 
   fail(name: string, reason: string): void {
