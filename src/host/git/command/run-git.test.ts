@@ -1,6 +1,6 @@
 import type { ChildProcess, execFile } from "node:child_process";
 import { chmodSync, existsSync, readFileSync, statSync, writeFileSync } from "node:fs";
-import { delimiter, join } from "node:path";
+import { delimiter, join, win32 } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { afterEach, expect, test, vi } from "vitest";
 import { setLanguage } from "../../../shared/language/ui-language.ts";
@@ -171,6 +171,6 @@ test("a failure tells what, why, how, and what git said on one line", () => {
 
 test("on Windows git is started by its full path, never out of a project", () => {
   const folder = temporaryFolder();
-  expect(gitProgram({ PATH: `.;${folder}` }, "win32")).toBe("git.exe");
+  expect(gitProgram({ PATH: `.;${folder}` }, "win32")).toBe(win32.join(folder, "git.exe"));
   expect(gitProgram({ PATH: "" }, "linux")).toBe("git");
 });

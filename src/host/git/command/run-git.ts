@@ -118,10 +118,12 @@ async function namedHooksOff(args: readonly string[], cwd: string): Promise<stri
  */
 export function gitProgram(environment = process.env, platform: string = process.platform): string {
   if (platform !== "win32") return "git";
-  const folders = (environment.PATH ?? environment.Path ?? "")
+  const places = (environment.PATH ?? environment.Path ?? "")
     .split(";")
-    .filter((folder) => win32.isAbsolute(folder));
-  return folders.map((folder) => win32.join(folder, "git.exe")).find((file) => existsSync(file)) ?? "git.exe";
+    .filter((folder) => win32.isAbsolute(folder))
+    .map((folder) => win32.join(folder, "git.exe"));
+  // Where git isn't installed, a place without it: the mere name would start the project's.
+  return places.find((file) => existsSync(file)) ?? places[0] ?? "git.exe";
 }
 
 /**
