@@ -16,3 +16,9 @@ test("on Windows nobody asks another machine whether a path of the agent's is in
   expect(asked.filter((place) => place.startsWith("\\\\"))).toEqual([]);
   expect(pathInside("\\\\nas\\dev\\shop\\a.ts", "\\\\NAS\\dev\\shop")).toBe("a.ts");
 });
+
+test("on Windows a path that names a drive doesn't count as the project's because it has no root", () => {
+  for (const path of ["C:..\\ana\\key", "C:../ana/key", "D:key"])
+    expect(pathInside(path, "C:\\shop")).toBeNull();
+  expect(pathInside("src\\a.ts", "C:\\shop")).toBe("src\\a.ts");
+});

@@ -48,9 +48,14 @@ export function isOnOtherMachine(path: string, folder: string): boolean {
   return !isWithin(parse(canonicalPath(folder)).root, parse(normalize(path)).root);
 }
 
-/** The absolute path as it is written: `join` would resolve ".." before links. */
-export const fromFolder = (path: string, folder: string) =>
-  isAbsolute(path) ? path : `${folder}${sep}${path}`;
+/**
+ * The absolute path as it is written: `join` would resolve ".." before links. So does Windows, where "C:..\a" also leads
+ * out of a folder, and "D:a" to another drive.
+ */
+export function fromFolder(path: string, folder: string): string {
+  if (sep === "\\") return resolve(folder, path);
+  return isAbsolute(path) ? path : `${folder}${sep}${path}`;
+}
 
 /** Whether one absolute path is at or below another, by their names alone: only for paths without links. */
 export function isWithin(folder: string, path: string): boolean {
