@@ -146,10 +146,10 @@ test.each([
 test("no rule speaks of the workbench's own state, where it lies in the repository", () => {
   vi.stubEnv("VORQ_STORE_ROOT", join(root, "own/state"));
   onTestFinished(() => void vi.unstubAllEnvs());
-  const rejections = ["own/state/permissions.json", "own", "src/a.c"].map(
+  const rejections = ["own/state/permissions.json", "Own/STATE/permissions.json", "own", "src/a.c"].map(
     (path) => permissionPattern(ask("edit", [path]), root).rejection,
   );
-  expect(rejections).toEqual(["outside-repo", "outside-repo", undefined]);
+  expect(rejections).toEqual(["outside-repo", "outside-repo", "outside-repo", undefined]);
 });
 
 test("paths are seen from the session's folder, which may lie deeper than the repository's", () => {
