@@ -70,10 +70,13 @@ export const isBelow = (folder: string, path: string) => path !== folder && isWi
 
 /**
  * Whether a path below a folder leads to git's own files. Windows also accepts a short name, and dots, blanks or a
- * stream's name at the end.
+ * stream's name at the end. Older drives of Macs pass over letters that nobody sees.
  */
 export const isGitsOwn = (inside: string) =>
-  inside.split(/[\\/]/).some((part) => /^(?:\.git|git~\d+)[ .]*(?::|$)/i.test(part));
+  inside
+    .replace(/\p{Default_Ignorable_Code_Point}/gu, "")
+    .split(/[\\/]/)
+    .some((part) => /^(?:\.git|git~\d+)[ .]*(?::|$)/i.test(part));
 
 /**
  * The real path, found as the system finds it: links are followed before any ".." after them. Parts that don't exist

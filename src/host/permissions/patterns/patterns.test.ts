@@ -134,6 +134,7 @@ test.each([
   ["edit", [" blank.md"], "outside-repo"],
   ["edit", [".git/hooks/x.sh"], "git-directory"],
   ["edit", [".git./hooks/x.sh"], "git-directory"],
+  ["edit", [".g\u200cit/hooks/x.sh"], "git-directory"],
   ["edit", Array.from({ length: 9 }, () => "a.c"), "too-many-resources"],
   ["edit", [], "no-resources"],
   ["plugin_hook", ["a.c"], "explicit-consent-required"],
