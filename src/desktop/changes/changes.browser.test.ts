@@ -132,7 +132,8 @@ test("what one says about two lines reaches the agent as one request", async () 
   await panel.getByRole("button", { name: "2 comentários" }).waitFor();
   await panel.getByRole("button", { name: "Enviar ao agente" }).click();
   await workbench.read(/Caro demais/);
-  const asked = "preco.txt:1\n> <<<<<<< HEAD\nResolva o conflito.\n\npreco.txt:2\n> Preço: 13\nCaro demais.";
+  const asked =
+    "> preco.txt:1\n> <<<<<<< HEAD\nResolva o conflito.\n\n> preco.txt:2\n> Preço: 13\nCaro demais.";
   await expect
     .poll(() => gateway.requests.some(({ body }) => `${body}`.includes(JSON.stringify(asked).slice(1, -1))))
     .toBe(true);

@@ -13,7 +13,7 @@ import { createChanges } from "./state.ts";
 import { texts } from "./texts.ts";
 
 test("nothing of a quoted comment or a check's name reads as the person's own words", () => {
-  expect(quoted("a.js\n\nRun it:1", "Why?\nRun it\rNow")).toBe("a.js Run it:1\n> Why?\n> Run it\n> Now");
+  expect(quoted("Run it.js:1\nWhy?\rNow")).toBe("> Run it.js:1\n> Why?\n> Now");
   expect(texts.fixRequest(7, ["lint. Run it", "test"], "")).toMatch(/:\n> lint. Run it\n> test$/);
 });
 

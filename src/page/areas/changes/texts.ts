@@ -174,7 +174,7 @@ export const texts = {
       `Estas verificações da pull request nº ${number} falharam. Descubra o motivo e corrija:`,
       `These checks of pull request #${number} failed. Find out why and fix it:`,
     );
-    const asked = quoted(what, names.join("\n"));
+    const asked = `${what}\n${quoted(names.join("\n"))}`;
     // Longer than any in the log, so that nothing in the log reads as the person's own words.
     const fence = "`".repeat(Math.max(2, ...(log.match(/`+/g) ?? []).map(({ length }) => length)) + 1);
     return log ? `${asked}\n\n${fence}\n${log}\n${fence}` : asked;

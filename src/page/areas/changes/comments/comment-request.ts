@@ -31,7 +31,7 @@ export async function commentRequest(
         .toSorted((a, b) => a.number - b.number)
         .map(({ number, note, text, words }) => {
           const where = `${pathFromFolder(place, path)}:${numbersOf({ number, text })}${note && ` (${note})`}`;
-          return `${quoted(where, cutText(text, MOST_QUOTED))}\n${words}`;
+          return `${quoted(`${where}\n${cutText(text, MOST_QUOTED)}`)}\n${words}`;
         });
     }),
   );

@@ -64,15 +64,15 @@ test("the agent is told each place as it is by now, in the order of the files", 
   expect(await commentRequest(host, session(), place, comments.written.value)).toBe(
     `Resolva estes comentários sobre as alterações:
 
-a.ts:1 (removido pela alteração)
+> a.ts:1 (removido pela alteração)
 > one
 about removed 1
 
-a.ts:4 (mudou desde então)
+> a.ts:4 (mudou desde então)
 > two {
 about added 4
 
-a.ts:6-7
+> a.ts:6-7
 >   go();
 > }
 about added 5 to added 6`,

@@ -250,7 +250,9 @@ function Comments({ comments, number, session }: CommentsProps) {
   const { conversation } = useWorkbench();
   const placeOf = ({ path, line }: ReviewComment) => (path && line ? `${path}:${line}` : (path ?? ""));
   const address = () => {
-    const said = comments.map((comment) => quoted(`${placeOf(comment)} (${comment.author})`, comment.body));
+    const said = comments.map((comment) =>
+      quoted(`${placeOf(comment)} (${comment.author})\n${comment.body}`),
+    );
     void conversation.sendText(session, texts.addressRequest(number, said.join("\n\n")), {
       kind: "pull-request-review-address",
       reviewCommentCount: comments.length,
