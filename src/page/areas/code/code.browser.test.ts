@@ -909,6 +909,26 @@ test("the keyboard comes into the conversation where one reads, not where it was
   expect(await below()).toBe(0);
 });
 
+test("a change written below a plan goes with the request to carry it out", async () => {
+  const page = await openPage(browser, folder, "code/firstTurn");
+  await page.getByRole("button", { name: /^Modo/ }).click();
+  await page.getByRole("menuitemradio", { name: /Planejar/ }).click();
+  await page.keyboard.type("Planeje");
+  await page.keyboard.press("Enter");
+  const implement = page.getByRole("button", { name: "Implementar o plano" });
+  await implement.waitFor();
+  await page.keyboard.type("sem o passo 2");
+  await implement.click();
+  await expect
+    .poll(async () => (await sent(page, "agent/start"))[1])
+    .toMatchObject({
+      prompt: "Implemente o plano.\n\nsem o passo 2",
+      mode: "build",
+      intent: "implement-plan",
+    });
+  expect(await page.getByRole("textbox", { name: "Mensagem para o agente" }).inputValue()).toBe("");
+});
+
 test("Enter sends after a choice, ends a renaming once, and a number behind # stays a number", async () => {
   const page = await openPage(browser, folder, "code/firstTurn");
   await page.getByRole("button", { name: /^Modo/ }).click();
