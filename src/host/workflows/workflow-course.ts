@@ -75,18 +75,18 @@ async function runTogether<Step>(
   steps: readonly Step[],
   run: (step: Step) => Promise<void>,
 ): Promise<void> {
-  const outcomes = await Promise.allSettled(
+  const failures: unknown[] = [];
+  await Promise.all(
     steps.map(async (step) => {
       try {
         await run(step);
       } catch (error) {
+        failures.push(error);
         controller.abort();
-        throw error;
       }
     }),
   );
-  const failed = outcomes.find((outcome) => outcome.status === "rejected");
-  if (failed) throw failed.reason;
+  if (failures.length > 0) throw failures[0];
 }
 
 function stoppedRun(run: WorkflowRun, error: string): WorkflowRun {

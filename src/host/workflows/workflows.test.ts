@@ -206,6 +206,15 @@ test("whoever stops the turn stops the workflow, and its folder is free again", 
   expect(await workflows.resume("s", { runId: flow.id }, "t")).toMatchObject({ status: "completed" });
 });
 
+test("a workflow tells the failure that stopped it, not that other reviews were stopped with it", async () => {
+  acts.style = ([, , , signal]) =>
+    new Promise((resolve) => {
+      signal.addEventListener("abort", () => resolve({ status: "cancelled", structuredResult: undefined }));
+    });
+  acts.logic = () => ({ status: "failed", error: "no answer" });
+  expect(await run()).toMatchObject({ status: "failed", error: "no answer" });
+});
+
 test("a workflow from before a restart lets go of its folder, though another process has its owner's id", async () => {
   acts.fix = () => new Promise(() => {});
   vi.useFakeTimers({ toFake: ["Date"], now: 1 });

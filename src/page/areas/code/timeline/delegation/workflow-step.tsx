@@ -68,8 +68,10 @@ interface StagesProps {
 function Stages({ session, cells, told, isRunning }: StagesProps) {
   const [chosen, choose] = useState<string>();
   const all = WORKFLOW_STEP_KINDS.flatMap((kind) => cells[kind]);
-  // Until the person chooses a step, a failed one is shown.
-  const shown = chosen ?? all.find((cell) => !isPassed(cell) && !isUnderWay(cell))?.stepId;
+  const stopped = all.filter((cell) => !isPassed(cell) && !isUnderWay(cell));
+  // Until the person chooses a step, a failed one is shown. Its failure may have stopped others.
+  const failed = stopped.find(({ run }) => run.status !== "cancelled") ?? stopped[0];
+  const shown = chosen ?? failed?.stepId;
   return (
     <dl class="stages">
       {WORKFLOW_STEP_KINDS.map((kind) => {
