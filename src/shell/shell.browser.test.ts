@@ -314,6 +314,16 @@ describe.skipIf(!browser)("the shell over a browser", () => {
       );
     });
 
+    it("don't try again by themselves, which would end the message about a failure", async () => {
+      await tab.page.load(`${origin}/one`);
+      const loading = vi.fn();
+      const end = tab.page.on("loading", loading);
+      await expect(tab.page.load("http://nowhere.invalid/")).rejects.toThrow("net::ERR_");
+      await pause(1000);
+      end();
+      expect(loading.mock.calls).toEqual([[true], [false]]);
+    });
+
     it("have the title of the page in sight, and of a long one no more than one can read", async () => {
       await tab.page.load(`${origin}/one`);
       await tab.page.load(`${origin}/cookies`);

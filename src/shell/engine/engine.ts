@@ -230,6 +230,8 @@ function switches(options: EngineOptions): string[] {
     "--no-default-browser-check",
     "--hide-crash-restore-bubble",
     "--disable-backgrounding-occluded-windows",
+    // The browser would soon try an address again that can't be reached, which ends the message about its failure.
+    "--disable-auto-reload",
     // In a window without a frame page, this switch would show a warning.
     ...(options.plain ? [] : [`--host-resolver-rules=${hosts.join(",")}`]),
     `--enable-features=${features.join(",")}`,
