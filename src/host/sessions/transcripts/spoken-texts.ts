@@ -7,6 +7,8 @@ export class SpokenTexts {
   /** The most recently used one is last. */
   readonly #texts = new Map<string, { stamp: string; text: SpokenText }>();
   #bytes = 0;
+  /** Each letter typed begins a search, which would read all conversations again beside the one before. */
+  readonly #reading = new Map<string, Promise<SpokenText>>();
 
   async get(
     file: string,
@@ -15,7 +17,7 @@ export class SpokenTexts {
   ): Promise<SpokenText> {
     const stamp = `${size} ${mtimeMs}`;
     const known = this.#texts.get(file);
-    const text = known?.stamp === stamp ? known.text : await read();
+    const text = known?.stamp === stamp ? known.text : await this.#readOnce(`${stamp} ${file}`, read);
     this.#remove(file);
     this.#texts.set(file, { stamp, text });
     this.#bytes += text.folded.length;
@@ -24,6 +26,12 @@ export class SpokenTexts {
       this.#remove(oldest);
     }
     return text;
+  }
+
+  #readOnce(name: string, read: () => Promise<SpokenText>): Promise<SpokenText> {
+    const reading = this.#reading.get(name) ?? read().finally(() => this.#reading.delete(name));
+    this.#reading.set(name, reading);
+    return reading;
   }
 
   #remove(file: string): void {

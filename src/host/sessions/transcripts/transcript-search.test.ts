@@ -9,6 +9,7 @@ import { undoneChangesPrompt } from "../../harness/prompts/undone-changes.ts";
 import { saveRegistry } from "../registry-store.ts";
 import type { SessionGoal } from "../session-goal.ts";
 import { promptsSettled, searchPrompts } from "./prompt-index.ts";
+import { SpokenTexts } from "./spoken-texts.ts";
 import type { TranscriptSource } from "./transcript-file.ts";
 import { snippetAround } from "./transcript-lines.ts";
 import { searchSessions, searchTranscripts, transcriptSources } from "./transcript-search.ts";
@@ -126,6 +127,14 @@ test("a missing, huge, damaged or unreadable conversation costs its own hits onl
     [damaged.sessionId, 1],
     [sound.sessionId, 1],
   ]);
+});
+
+test("searches at the same time read a conversation once", async () => {
+  const read = vi.fn(async () => ({ folded: Buffer.alloc(0), starts: [], places: [] }));
+  const texts = new SpokenTexts();
+  const search = () => texts.get("a.jsonl", { size: 1, mtimeMs: 1 }, read);
+  await Promise.all([search(), search()]);
+  expect(read).toHaveBeenCalledTimes(1);
 });
 
 test("what is said after a search is found by the next one", async () => {
