@@ -243,6 +243,18 @@ test("of a very long line a search shows the part that it has found", async () =
   );
 });
 
+test.skipIf(process.platform === "win32")("a search ends also if git has ended before", async () => {
+  const { said } = workIn({ "a.txt": "line\n" });
+  const programs = temporaryFolder();
+  const script = `#!/bin/sh
+case "$*" in *--column*) ;; *) PATH='${process.env.PATH}' exec git "$@" ;; esac
+(sleep 0.1; printf 'a.txt\\000%s\\0001\\000line\\n' $(seq 6000)) &
+`;
+  writeFileSync(join(programs, "git"), script, { mode: 0o755 });
+  vi.stubEnv("PATH", `${programs}:${process.env.PATH}`);
+  expect(await said("grep", { pattern: "line" })).toMatch(/a\.txt:200: line\n\[more matches/);
+});
+
 test("a line's end is found before Windows line ends, and submodules may be included by default", async () => {
   const { cwd, said } = workIn({ "a.cs": "use needle;\r\nneedle; x\r\n" });
   execFileSync("git", ["init", "--quiet"], { cwd });

@@ -312,6 +312,8 @@ async function matchingLines(pattern: string, kind: "P" | "E", locale: string, s
     if (hits.length > MAX_HITS) break;
   }
   child.kill();
+  // Readline may have left it paused, and git's end is only told once all was read.
+  child.stdout.resume();
   // Git answers 1 when nothing matches, also if it could not look into a folder.
   const failed = Number(await ended) > 1;
   return { hits, failed, complaint: complaint.replaceAll(ANY_LINE_END, "").trim() };
