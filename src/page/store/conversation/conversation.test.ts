@@ -779,6 +779,18 @@ test("an edited request takes the place of the old one and of everything after i
   expect(sessions.byKey("s2")).toBe(session);
 });
 
+test("who edits a request that can't be replaced learns that its files were taken back all the same", async () => {
+  const restore = { restored: ["a"], deleted: [], failed: [] };
+  const { sessions, conversation } = openWorkbench({
+    "agent/rewind": { forked: false, forkError: "No such model.", restore },
+    "sessions/timeline": { entries: [user(0, "Frst"), answer("What?")] },
+  });
+  const session = sessions.open("s1");
+  await vi.waitFor(() => expect(session.history.value).toBe("read"));
+  await conversation.edit(session, 0, { text: "First", references: [], attachments: [] }, {});
+  expect(session.problem.value).toMatch(/No such model\.\n.*arquivos/);
+});
+
 test("an edited request removes nothing that was asked in another window meanwhile", async () => {
   const entries = [user(0, "Frst"), answer("What?")];
   let updatedAt = 1;

@@ -55,7 +55,11 @@ export function createEarlierRequests(
     const result = await host.request("agent/rewind", { sessionId, turnIndex, restoreFiles, ...seen });
     const changed = result.restore?.changed;
     if (changed) return { changed };
-    if (!result.forked || !result.sessionId) throw new Error(result.forkError);
+    if (!result.forked || !result.sessionId) {
+      const { restored = [], deleted = [] } = result.restore ?? {};
+      const isUndone = restored.length + deleted.length > 0;
+      throw new Error(isUndone ? `${result.forkError}\n${restoreTexts.onlyFiles()}` : result.forkError);
+    }
     batch(() => {
       // What was planned is planned again, unless the person has chosen otherwise since the last request.
       const last = session.turns.peek().findLast(({ request }) => request !== null)?.request;
@@ -151,6 +155,11 @@ export const restoreTexts = {
     text(
       "A conversa continuou em outra janela. Veja o que há de novo antes de editar.",
       "The conversation went on in another window. Look at what is new before you edit.",
+    ),
+  onlyFiles: () =>
+    text(
+      "As alterações nos arquivos já foram desfeitas, mas o pedido não foi substituído.",
+      "The changes to the files were undone, but the request was not replaced.",
     ),
   unchanged: () => text("Os arquivos ficaram como estão.", "The files stay as they are."),
   failed: () =>
