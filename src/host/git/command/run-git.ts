@@ -91,13 +91,23 @@ const NO_SERVERS = {
 const ONLY_READS =
   /^(?:cat-file|check-(?:attr|ignore|ref-format)|config|diff-tree|for-each-ref|ls-(?:files|tree)|rev-parse|show|status)$/;
 
+/** The command among git's arguments. */
+const commandOf = (args: readonly string[]) =>
+  args.find((word, place) => !word.startsWith("-") && args[place - 1] !== "-c") ?? "";
+
+/**
+ * Git compresses each new file in memory that it gives back after each. Where memory is slow to get, as in a virtual
+ * machine, thousands of files took seven times longer.
+ */
+const KEEPS_MEMORY = { MALLOC_TOP_PAD_: `${1024 * 1024}` };
+const STORES_FILES = /^(?:add|update-index)$/;
+
 /**
  * Arguments against the hooks that settings name, which another folder for hooks doesn't switch off. Throws when they
  * can't all be named.
  */
 async function namedHooksOff(args: readonly string[], cwd: string): Promise<string[]> {
-  const command = args.find((word, place) => !word.startsWith("-") && args[place - 1] !== "-c") ?? "";
-  if (!settingsNameHooks || ONLY_READS.test(command)) return [];
+  if (!settingsNameHooks || ONLY_READS.test(commandOf(args))) return [];
   const { program, env } = quietGit([]);
   const question = ["config", "-z", "--name-only", "--get-regexp", "^hook\\."];
   const options = { cwd, env, timeout: TIMEOUT_MS, windowsHide: true };
@@ -142,6 +152,7 @@ export function quietGit(args: readonly string[], chosen = false, environment = 
       GIT_OPTIONAL_LOCKS: "0",
       GIT_PAGER: "cat",
       ...(!chosen && { ...NO_SERVERS, ...ownModules }),
+      ...(STORES_FILES.test(commandOf(args)) && KEEPS_MEMORY),
     },
   };
 }
