@@ -225,3 +225,18 @@ test("one marketplace that cannot be read keeps none of the others from being br
     { name: "claude-plugins-official", official: true, installLocation: "" },
   ]);
 });
+
+test("a marketplace with hundreds of plugins keeps none of another's from being offered", async () => {
+  const names = { large: Array.from({ length: 500 }, (_, number) => `plugin-${number}`), small: ["own"] };
+  const marketplaces: Record<string, object> = {};
+  for (const [name, offered] of Object.entries(names)) {
+    const place = `store/plugins/marketplaces/${name}`;
+    marketplaces[name] = { source: "a/b", installLocation: join(files.folder, place) };
+    const listed = offered.map((plugin) => ({ name: plugin, source: `./${plugin}` }));
+    files.write({ [`${place}/.claude-plugin/marketplace.json`]: { name, plugins: listed } });
+  }
+  files.write({ "store/plugins.json": { version: 1, marketplaces } });
+  const { plugins: offers } = await ask("list");
+  expect(offers).toHaveLength(500);
+  expect(offers.at(-1)?.id).toBe("own@small");
+});

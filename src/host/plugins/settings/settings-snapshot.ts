@@ -220,7 +220,7 @@ function marketplacesOf(
   registry: PluginRegistry,
   root: string,
 ): { marketplaces: MarketplaceInfo[]; offered: PluginInfo[] } {
-  const offered: PluginInfo[] = [];
+  const offers: [place: number, plugin: PluginInfo][] = [];
   const marketplaces = Object.entries(registry.marketplaces)
     .sort(([a], [b]) => (a < b ? -1 : 1))
     .map(([name, { source, installLocation, lastUpdated }]): MarketplaceInfo => {
@@ -228,15 +228,16 @@ function marketplacesOf(
       const { plugins = [], skippedReasons = [] } = read.marketplace ?? {};
       // The reason matters to the person once there is nothing to install.
       const error = "error" in read ? read.error : plugins.length === 0 ? skippedReasons[0] : undefined;
-      for (const plugin of plugins) {
+      for (const [place, plugin] of plugins.entries()) {
         const id = pluginId(plugin.name, name);
         if (Object.hasOwn(registry.plugins, id)) continue;
         const { source: _, author: _author, ...described } = plugin;
-        offered.push({
+        const offered: PluginInfo = {
           ...{ id, ...described, displayName: plugin.name, source: "marketplace", marketplace: name },
           ...{ installed: false, enabled: false },
           ...nothingInside(),
-        });
+        };
+        offers.push([place, offered]);
       }
       return {
         ...{ name, source, installLocation, lastUpdated },
@@ -251,5 +252,7 @@ function marketplacesOf(
       ...{ lastUpdated: "", pluginCount: 0, official: true },
     });
   }
-  return { marketplaces, offered: offered.slice(0, MAX_MARKETPLACE_ENTRIES) };
+  // Of too many, each marketplace's first ones are offered: a large one leaves the others room.
+  const first = new Set([...offers].sort(([a], [b]) => a - b).slice(0, MAX_MARKETPLACE_ENTRIES));
+  return { marketplaces, offered: offers.filter((offer) => first.has(offer)).map(([, plugin]) => plugin) };
 }

@@ -19,8 +19,8 @@ export function InstallPage({ offers, installed, close }: InstallProps) {
   const [search, setSearch] = useState("");
   const all = offers.filter(({ source, installPath }) => source === "marketplace" && !installPath);
   const fits = searchFor(search);
-  const found = all.filter(({ name, description, category = "" }) =>
-    fits(plain(`${name} ${description} ${category}`)),
+  const found = all.filter(({ name, description, category = "", marketplace = "" }) =>
+    fits(plain(`${name} ${description} ${category} ${marketplace}`)),
   );
   const field = useRef<HTMLInputElement>(null);
   useLayoutEffect(() => field.current?.focus(), []);
