@@ -127,7 +127,7 @@ async function apply(value: unknown, root: string, signal: AbortSignal): Promise
 }
 
 async function checkStagedPlugin(
-  { id, files, staging, destination }: RemoteToolPayload["plugins"][number] & StagedTree,
+  { id, entry, files, staging, destination }: RemoteToolPayload["plugins"][number] & StagedTree,
   root: string,
 ): Promise<void> {
   const { manifest, servers, serverErrors } = inspectPlugin(staging);
@@ -140,10 +140,11 @@ async function checkStagedPlugin(
     );
   }
   for (const field of manifest.userConfig) if (field.default !== undefined) refuseLocalPath(field.default);
-  for (const [name, server] of servers) {
+  for (const server of servers.values()) {
     const portable = portableServer(server, { includeCredentials: true, isPlugins: true });
     const placed = substitutePluginPaths(portable, destination, pluginDataDir(id, root));
-    await requireExecutable(placed, name, { destination, files });
+    // The person has chosen the plugin, and doesn't know its servers.
+    await requireExecutable(placed, entry.name, { destination, files });
   }
 }
 

@@ -98,6 +98,11 @@ test("skills and plugins arrive whole, without what is secret or of this machine
   expect(server?.entry.command).toMatch(/remote\/[0-9a-f]{24}\/serve$/);
   expect(JSON.stringify(server)).not.toMatch(`${join(folder, "care")}|secret`);
   expect(readdirSync(there).filter((name) => name.startsWith(".remote"))).toEqual([]);
+
+  write("care/.mcp.json", '{"mcpServers":{"care":{"url":"https://a.test/mcp?key=1"}}}');
+  await expect(send({ plugins: ["care@shop"] })).rejects.toThrow("care: Use an HTTP(S) URL without");
+  write("care/.mcp.json", '{"mcpServers":{"api":{"command":"nowhere-to-be-found"}}}');
+  await expect(send({ plugins: ["care@shop"] })).rejects.toThrow("or deselect care.");
 });
 
 test("secrets travel only when the person says so, and never outlive what they belong to", async () => {
@@ -183,7 +188,7 @@ test("a refusal leaves everything as it was", async () => {
   );
   symlinkSync("/etc/passwd", join(here, "skills/notas/passwd"));
   await expect(send({ skills: ["global/vorq/notas"] })).rejects.toThrow(
-    "Symbolic links cannot be transferred.",
+    "notas: Symbolic links cannot be transferred.",
   );
 });
 

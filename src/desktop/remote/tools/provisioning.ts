@@ -2,10 +2,7 @@ import {
   pluginVariableNames,
   readMcpCredentials,
 } from "../../../host/connectors/servers/credentials-file.ts";
-import {
-  type CustomMcpServer,
-  listCustomMcpServers,
-} from "../../../host/connectors/servers/server-registry.ts";
+import { listCustomMcpServers } from "../../../host/connectors/servers/server-registry.ts";
 import { readHarnessProviderRegistry } from "../../../host/models/custom-providers.ts";
 import { inspectPlugin } from "../../../host/plugins/package/inspection.ts";
 import { readPluginRegistry } from "../../../host/plugins/registry/registry.ts";
@@ -101,12 +98,12 @@ export async function prepareRemoteTools(selection: RemoteToolSelection): Promis
   }
   for (const name of selection.mcpServers) {
     const server = sources.servers.find((other) => other.name === name) ?? missing(name);
-    const entry = portableConnector(server, includeCredentials);
+    const entry = await named(name, () => portableServer(server.entry, { includeCredentials }));
     payload.mcpServers.push({ name, entry, enabled: server.enabled });
     const variables = held.servers[name]?.variables;
     if (includeCredentials && variables) credentials.servers[name] = { variables: variableMap(variables) };
   }
-  for (const id of selection.providers) packProvider(id, payload, sources, includeCredentials);
+  for (const id of selection.providers) await packProvider(id, payload, sources, includeCredentials);
   if (payload.gateway && payload.transientGateway) {
     throw new Error(
       t("Escolha a conta ou a chave do gateway.", "Choose either the account or the gateway API key."),
@@ -118,10 +115,10 @@ export async function prepareRemoteTools(selection: RemoteToolSelection): Promis
   return validatePayload({ ...payload, ...(hasCredentials && { credentials }) });
 }
 
-/** A failure says which of the selected connectors can't be taken along. */
-function portableConnector({ name, entry }: CustomMcpServer, includeCredentials: boolean): McpServerEntry {
+/** A failure says which of the selected tools can't be taken along. */
+async function named<Packed>(name: string, pack: () => Packed | Promise<Packed>): Promise<Packed> {
   try {
-    return portableServer(entry, { includeCredentials });
+    return await pack();
   } catch (error) {
     throw new Error(`${name}: ${errorMessage(error)}`, { cause: error });
   }
@@ -171,7 +168,7 @@ async function packSkills(ids: readonly string[], { skills }: Sources): Promise<
         t("Nome de habilidade inválido para transferência.", "Invalid skill name for transfer."),
       );
     }
-    packed.push({ id, name, files: await readTree(directory) });
+    packed.push({ id, name, files: await named(name, () => readTree(directory)) });
   }
   if (new Set(packed.map(({ name }) => name.toLowerCase())).size < packed.length) {
     throw new Error(
@@ -197,37 +194,39 @@ async function packPlugin(
       ),
     );
   }
-  const portable = [...servers].map(
-    ([name, server]) => [name, portableServer(server, { includeCredentials, isPlugins: true })] as const,
-  );
-  // The person's decision is tied to the entry as it is declared here; there it has to be tied to the entry that
-  // arrives.
-  const decisions = portable.map(([name, server]) => {
-    const decision = Object.hasOwn(decided, name) ? decided[name] : undefined;
-    const enabled = serverEnabled(servers.get(name) ?? {}, decision, pluginVariableNames(id));
-    return [name, { enabled, entryHash: mcpEntryHash(server) }] as const;
+  return named(entry.name, async () => {
+    const portable = [...servers].map(
+      ([name, server]) => [name, portableServer(server, { includeCredentials, isPlugins: true })] as const,
+    );
+    // The person's decision is tied to the entry as it is declared here; there it has to be tied to the entry that
+    // arrives.
+    const decisions = portable.map(([name, server]) => {
+      const decision = Object.hasOwn(decided, name) ? decided[name] : undefined;
+      const enabled = serverEnabled(servers.get(name) ?? {}, decision, pluginVariableNames(id));
+      return [name, { enabled, entryHash: mcpEntryHash(server) }] as const;
+    });
+    const { userConfig } = manifest;
+    const isSecret = (key: string) => userConfig.some((field) => field.key === key && field.sensitive);
+    const carried = Object.entries(config).filter(([key]) => includeCredentials || !isSecret(key));
+    for (const [, value] of carried) refuseLocalPath(value);
+    for (const field of userConfig) if (field.default !== undefined) refuseLocalPath(field.default);
+    const files = portablePluginFiles(await readTree(installPath), {
+      ...{ servers: Object.fromEntries(portable), includeCredentials, userConfig },
+    });
+    return {
+      id,
+      entry: { ...entry, config: Object.fromEntries(carried), servers: Object.fromEntries(decisions) },
+      files,
+    };
   });
-  const { userConfig } = manifest;
-  const isSecret = (key: string) => userConfig.some((field) => field.key === key && field.sensitive);
-  const carried = Object.entries(config).filter(([key]) => includeCredentials || !isSecret(key));
-  for (const [, value] of carried) refuseLocalPath(value);
-  for (const field of userConfig) if (field.default !== undefined) refuseLocalPath(field.default);
-  const files = portablePluginFiles(await readTree(installPath), {
-    ...{ servers: Object.fromEntries(portable), includeCredentials, userConfig },
-  });
-  return {
-    id,
-    entry: { ...entry, config: Object.fromEntries(carried), servers: Object.fromEntries(decisions) },
-    files,
-  };
 }
 
-function packProvider(
+async function packProvider(
   id: string,
   payload: RemoteToolPayload,
   { providers, baseUrl, key, account }: Sources,
   includeCredentials: boolean,
-): void {
+): Promise<void> {
   if (id === GATEWAY_KEY_PROVIDER || id === ACCOUNT_PROVIDER) {
     if (!includeCredentials) {
       throw new Error(
@@ -243,7 +242,7 @@ function packProvider(
     return;
   }
   const { apiKey, ...provider } = providers.find((other) => other.id === id) ?? missing(id);
-  portableUrl(provider.baseUrl);
+  await named(provider.name, () => portableUrl(provider.baseUrl));
   payload.providers.push({ ...provider, ...(includeCredentials && apiKey && { apiKey }) });
 }
 
