@@ -58,7 +58,13 @@ function Header({ chat }: { chat: Chat }) {
         />
       ) : (
         <h1 class="cut">
-          <button type="button" ref={titleButton} title={texts.rename()} onClick={() => setRenaming(true)}>
+          <button
+            type="button"
+            data-title
+            ref={titleButton}
+            title={texts.rename()}
+            onClick={() => setRenaming(true)}
+          >
             {chatTitle(meta.title)}
           </button>
         </h1>

@@ -118,7 +118,9 @@ function Row({ meta, isOpen }: { meta: ChatConversationMeta; isOpen: boolean }) 
         title={chatTitle(meta.title)}
         onClick={() => go.toTab("chat", meta.id)}
         onKeyDown={(event) => {
-          if (event.key === "F2") setRenaming(true);
+          if (event.key !== "F2") return;
+          event.preventDefault();
+          setRenaming(true);
         }}
         onContextMenu={(event) => {
           event.preventDefault();

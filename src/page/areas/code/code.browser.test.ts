@@ -1023,6 +1023,23 @@ test("a marked request is gone to at its beginning, not where its answer ends", 
   await expect.poll(top).toBe((await page.getByRole("region", { name: "Conversa" }).boundingBox())?.y);
 });
 
+test("F2 renames the open session from where one writes, and another one from its row", async () => {
+  const page = await openPage(browser, folder, "code/firstTurn");
+  const rows = page.getByRole("navigation");
+  await rows.getByRole("button", { name: /Testes da fila/ }).click();
+  await page.getByRole("heading", { name: "Testes da fila de entrega" }).waitFor();
+  await page.keyboard.press("F2");
+  await page.keyboard.type("Outro nome");
+  await page.keyboard.press("Enter");
+  await rows.getByRole("button", { name: /Migrar/ }).press("F2");
+  await page.keyboard.type("Mais um");
+  await page.keyboard.press("Enter");
+  expect(await sent(page, "app/sessions/rename")).toMatchObject([
+    { sessionId: "s5", name: "Outro nome" },
+    { name: "Mais um" },
+  ]);
+});
+
 test("Enter in an empty name gives a session its automatic title back; leaving the field changes nothing", async () => {
   const page = await openPage(browser, folder, "code/timeline/wordy");
   const rename = page.getByRole("button", { name: "Renomear" }).or(page.getByTitle("Renomear")).first();

@@ -97,6 +97,7 @@ function Header({ session, jump }: { session: Session; jump: Signal<number | nul
         <h1 class="cut">
           <button
             type="button"
+            data-title
             ref={titleButton}
             title={texts.rename()}
             disabled={!meta}

@@ -2,7 +2,7 @@ import type { ShellIntent } from "../../../shared/shortcuts/shell-intent.ts";
 import { SHELL_BINDINGS, shellChord } from "../../../shared/shortcuts/shortcuts.ts";
 import type { Workbench } from "../../store/workbench.ts";
 import { isChord, isMac } from "../../ui/keyboard/chords.ts";
-import { focusConsole, stepRegion } from "../../ui/keyboard/regions.ts";
+import { focusConsole, renameOpen, stepRegion } from "../../ui/keyboard/regions.ts";
 import { openOverlays } from "../../ui/surfaces/overlays.ts";
 
 /**
@@ -24,6 +24,11 @@ export function listenToKeys(workbench: Workbench): void {
     if (event.key === "F6") {
       event.preventDefault();
       stepRegion(!event.shiftKey);
+      return;
+    }
+    if (event.key === "F2" && openOverlays().length === 0) {
+      event.preventDefault();
+      renameOpen();
       return;
     }
     // An open menu or dialog closes itself.

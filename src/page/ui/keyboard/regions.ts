@@ -26,6 +26,9 @@ export function returnFocus(element: HTMLElement): void {
   else element.focus();
 }
 
+/** Begins to rename the open session or conversation by its title, where there is one. */
+export const renameOpen = (): void => focusedPane().querySelector<HTMLElement>("[data-title]")?.click();
+
 /** Moves the focus to the next or previous part of the window. */
 export function stepRegion(isForward: boolean): void {
   const regions = [...document.querySelectorAll<HTMLElement>(REGION)].filter((region) => entryOf(region));

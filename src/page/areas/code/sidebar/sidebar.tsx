@@ -286,7 +286,9 @@ function SessionRow({ meta, row, project, doing }: SessionRowProps) {
         title={meta.title}
         onClick={() => go.toSession(meta.id)}
         onKeyDown={(event) => {
-          if (event.key === "F2") rename();
+          if (event.key !== "F2") return;
+          event.preventDefault();
+          rename();
         }}
         onContextMenu={(event) => {
           event.preventDefault();
