@@ -239,6 +239,8 @@ export async function pushBranch(
     const detail = isByHook
       ? settledTerminalText(`${pushed.stdout}\n${pushed.stderr}`).trim()
       : detailOf(pushed);
+    // On one line there would only be the beginning, and a hook says last why it refuses.
+    const isBelow = isByHook || commit !== undefined;
     const [why, how] = isByHook
       ? [
           t(
@@ -261,9 +263,9 @@ export async function pushBranch(
       t(`Não foi possível publicar a branch “${name}”.`, `Couldn't push branch “${name}”.`),
       timedOutWhy(pushed, why),
       pushed.stopped ? "" : how,
-      commit === undefined ? detail : "",
+      isBelow ? "" : detail,
     );
-    throw commit === undefined || detail === "" ? refused : new Error(`${refused.message}\n${detail}`);
+    throw isBelow && detail !== "" ? new Error(`${refused.message}\n${detail}`) : refused;
   }
   // Git notes nothing of what stands at a mere address.
   if (commit === undefined || readGitHubRemoteUrl(remote)) return;
@@ -277,9 +279,12 @@ export async function pushBranch(
   );
 }
 
-/** Git then says only that it failed: a server's refusal stands beside the branch, and other failures are fatal. */
+/**
+ * Git then says only that it failed: a server's refusal stands beside the branch, and other failures are fatal, or name a
+ * branch that is gone.
+ */
 const refusedByHook = ({ stderr }: GitResult) =>
-  /^error: failed to push some refs/m.test(stderr) && !/^(?: ! \[|fatal: )/m.test(stderr);
+  /^error: failed to push some refs/m.test(stderr) && !/^(?: ! \[|fatal: |error: src refspec )/m.test(stderr);
 
 const withoutRemote = (branch: string) =>
   failure(

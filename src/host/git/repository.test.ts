@@ -490,6 +490,9 @@ test("a push that the project's own hook refuses tells what the hook found, and 
   await expect(pushBranch(root, "main", { commit })).rejects.toThrow(
     /O hook “pre-push” deste projeto recusou o push.*a.ts: error TS2322/s,
   );
+  hook("seq 100; echo 'a.ts: error TS2322'; exit 1");
+  await expect(pushBranch(root, "main")).rejects.toThrow("a.ts: error TS2322");
+  await expect(pushBranch(root, "gone")).rejects.toThrow("O remoto recusou o push");
   hook("echo passed");
   writeFileSync(join(remote, "hooks/update"), "#!/bin/sh\nexit 1\n", { mode: 0o755 });
   await expect(pushBranch(root, "main", { commit })).rejects.toThrow("O remoto recusou o push");

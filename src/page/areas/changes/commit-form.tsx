@@ -133,10 +133,10 @@ export function CommitForm({ session, changes }: { session: Session; changes: Ch
 }
 
 /** What git and its hooks have printed shows its end, as in a terminal: there they say why. */
-function GitFailure({ message }: { message: string }) {
+export function GitFailure({ message }: { message: string }) {
   const [reason, ...printed] = message.split("\n");
   return (
-    <div class="problem" role="alert">
+    <div class="problem git-failure" role="alert">
       {reason}
       {printed.length > 0 && <div class="printed">{printed.join("\n")}</div>}
     </div>

@@ -8,7 +8,7 @@ import { Failure, useAction } from "../../../ui/action.tsx";
 import { Icon } from "../../../ui/icons.tsx";
 import { Mark } from "../../../ui/mark.tsx";
 import { MenuItem, Popup } from "../../../ui/surfaces/popup.tsx";
-import { StopButton, useStopping } from "../commit-form.tsx";
+import { GitFailure, StopButton, useStopping } from "../commit-form.tsx";
 import { quoted } from "../quoted.ts";
 import type { Changes } from "../state.ts";
 import { texts } from "../texts.ts";
@@ -102,7 +102,8 @@ function Create({ branch, session, state, done }: CreateProps) {
         ...how,
       });
       if (!created.ok) {
-        state.tellNotCreated(created.error);
+        const [reason = ""] = created.error.split("\n");
+        state.tellNotCreated(reason);
         throw new Error(created.error);
       }
       if (!("url" in created)) {
@@ -153,7 +154,7 @@ function Create({ branch, session, state, done }: CreateProps) {
           }
         </Popup>
       </div>
-      <Failure message={problem} />
+      {problem && <GitFailure message={problem} />}
     </>
   );
 }
