@@ -1,5 +1,5 @@
 import { homedir } from "node:os";
-import { delimiter, isAbsolute } from "node:path";
+import { delimiter, isAbsolute, win32 } from "node:path";
 
 // In these lists, a relative or empty entry means the folder in which a program works: here that is an opened project,
 // which may bring a "git" or a library of its own. `LD_LIBRARY_PATH=/opt/lib:$LD_LIBRARY_PATH` often leaves an empty one.
@@ -16,6 +16,10 @@ export function absoluteFolders(...lists: readonly string[]): string {
   // On Windows some stand in quotes.
   return [...new Set(named.filter((folder) => isAbsolute(folder.replace(/^"/, ""))))].join(delimiter);
 }
+
+/** Where Windows looks for programs, without the folder in which they work. */
+export const windowsFolders = ({ PATH, Path }: Readonly<NodeJS.ProcessEnv>) =>
+  (PATH ?? Path ?? "").replaceAll('"', "").split(";").filter(win32.isAbsolute);
 
 /** Keeps all programs that are started from here from taking others, or libraries, out of an opened project. */
 export function leaveOutOpenFolders(): void {

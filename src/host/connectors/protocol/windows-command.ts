@@ -1,6 +1,7 @@
 import { statSync } from "node:fs";
 import { win32 } from "node:path";
 import { t } from "../../../shared/language/ui-language.ts";
+import { windowsFolders } from "../../environment/folder-lists.ts";
 import type { Environment } from "../../harness/child/command/environment.ts";
 
 const DEFAULT_PATHEXT = ".COM;.EXE;.BAT;.CMD";
@@ -51,7 +52,7 @@ function findWindowsExecutable(command: string, env: Environment, isFile: (path:
     .flatMap((extension) => [extension, extension.toLowerCase()]);
   const hasExtension = /\.[^\\/.]+$/.test(command);
   const isBare = !win32.isAbsolute(command) && !/[\\/]/.test(command);
-  const folders = isBare ? (env.PATH ?? env.Path ?? "").split(";").filter(win32.isAbsolute) : [""];
+  const folders = isBare ? windowsFolders(env) : [""];
   const places = folders
     .map((folder) => (folder === "" ? command : win32.join(folder, command)))
     // Beside "npx.cmd" there is an "npx" for other systems, which Windows can't start.

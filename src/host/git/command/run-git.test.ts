@@ -171,6 +171,7 @@ test("a failure tells what, why, how, and what git said on one line", () => {
 
 test("on Windows git is started by its full path, never out of a project", () => {
   const folder = temporaryFolder();
-  expect(gitProgram({ PATH: `.;${folder}` }, "win32")).toBe(win32.join(folder, "git.exe"));
+  for (const PATH of [`.;${folder}`, `"${folder}"`])
+    expect(gitProgram({ PATH }, "win32")).toBe(win32.join(folder, "git.exe"));
   expect(gitProgram({ PATH: "" }, "linux")).toBe("git");
 });

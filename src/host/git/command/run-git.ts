@@ -4,7 +4,7 @@ import { devNull } from "node:os";
 import { win32 } from "node:path";
 import { promisify } from "node:util";
 import { errorMessage } from "../../../shared/text/error-message.ts";
-import { withoutOpenFolders } from "../../environment/folder-lists.ts";
+import { windowsFolders, withoutOpenFolders } from "../../environment/folder-lists.ts";
 import { fileText } from "../../files/file-text.ts";
 import { openOutputPipes, startWithPipes } from "../../streams/output-pipe.ts";
 import type { GitResult } from "./git-result.ts";
@@ -128,10 +128,7 @@ async function namedHooksOff(args: readonly string[], cwd: string): Promise<stri
  */
 export function gitProgram(environment = process.env, platform: string = process.platform): string {
   if (platform !== "win32") return "git";
-  const places = (environment.PATH ?? environment.Path ?? "")
-    .split(";")
-    .filter((folder) => win32.isAbsolute(folder))
-    .map((folder) => win32.join(folder, "git.exe"));
+  const places = windowsFolders(environment).map((folder) => win32.join(folder, "git.exe"));
   // Where git isn't installed, a place without it: the mere name would start the project's.
   return places.find((file) => existsSync(file)) ?? places[0] ?? "git.exe";
 }
