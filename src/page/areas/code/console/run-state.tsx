@@ -4,7 +4,7 @@ import { numberText } from "../../../language.ts";
 import type { Session } from "../../../store/session/session.ts";
 import { hasPlan } from "../../../store/session/turn.ts";
 import { useWorkbench } from "../../../store/workbench.ts";
-import { joinWritings, NOTHING_WRITTEN } from "../../../store/writing/writing.ts";
+import { isWithin, joinWritings, NOTHING_WRITTEN } from "../../../store/writing/writing.ts";
 import { changeOf } from "../../../text/change.ts";
 import { secondClock } from "../../../ui/clock.ts";
 import { Icon } from "../../../ui/icons.tsx";
@@ -66,7 +66,9 @@ function ImplementPlan({ session }: { session: Session }) {
         void conversation.setModes(session, { mode: "build" });
         // What the person has written below the plan changes it, so the agent must have it from the start.
         const request = { ...NOTHING_WRITTEN, text: texts.implementPlanPrompt() };
-        const whole = joinWritings([request, session.writing.peek()]);
+        const written = session.writing.peek();
+        // The request is there already if it could not begin before.
+        const whole = isWithin(written, request) ? written : joinWritings([request, written]);
         session.writing.value = { ...whole, intent: "implement-plan" };
         void conversation.send(session);
       }}
