@@ -271,6 +271,12 @@ export async function pushBranch(
   if (commit === undefined || readGitHubRemoteUrl(remote)) return;
   const followed = await runGit(["branch", `--set-upstream-to=${remote}/${name}`, name], dir);
   if (followed.ok) return;
+  // Where only one branch was cloned, as with "--depth", git keeps no others to look this one up.
+  const isNoted = [
+    await runGit(["config", `branch.${name}.remote`, remote], dir),
+    await runGit(["config", `branch.${name}.merge`, `refs/heads/${name}`], dir),
+  ].every(({ ok }) => ok);
+  if (isNoted) return;
   throw new Error(
     `${t(
       "O push foi concluído, mas não foi possível configurar a branch remota de acompanhamento.",

@@ -498,6 +498,17 @@ test("a push that the project's own hook refuses tells what the hook found, and 
   await expect(pushBranch(root, "main", { commit })).rejects.toThrow("O remoto recusou o push");
 });
 
+test("a new branch is pushed, and followed, also from a clone of a single branch", async () => {
+  const remote = temporaryRepository({ a: "1" });
+  const root = join(temporaryFolder(), "clone");
+  git(remote, "clone", "--quiet", "--single-branch", remote, root);
+  git(root, "switch", "--quiet", "--create", "new");
+  const commit = git(root, "rev-parse", "HEAD");
+  await pushBranch(root, "new", { commit });
+  expect(git(remote, "rev-parse", "new")).toBe(commit);
+  expect(git(root, "config", "branch.new.merge")).toBe("refs/heads/new");
+});
+
 test("a push publishes exactly the named branch", async () => {
   const remote = join(temporaryFolder(), "remote.git");
   const root = temporaryRepository({ a: "1" });
