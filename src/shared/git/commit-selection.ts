@@ -22,7 +22,7 @@ export interface CommitScope {
   branch: string;
   /** null on a branch without a commit. */
   head: string | null;
-  /** As far as is known here, the branch on the server has the same last commit. */
+  /** As far as is known here, the branch on the server has all commits of this one. */
   isPublished: boolean;
   /** Identifies everything that a commit depends on; sent back with each preview and commit. */
   snapshot: string;

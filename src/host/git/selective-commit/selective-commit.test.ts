@@ -718,6 +718,22 @@ test("what a killed host left is settled also where branches are no files", asyn
   expect(readdirSync(join(gitDir, "reftable"))).toEqual(["tables.list"]);
 });
 
+test("a branch that is only behind has nothing to push", async () => {
+  const root = temporaryRepository({ a: "1" });
+  git(root, "switch", "--quiet", "--create", "mine", "--track", "main");
+  const isPublished = async () => (await readCommitScope(worktrees, root)).isPublished;
+  git(
+    root,
+    "branch",
+    "--force",
+    "main",
+    git(root, "commit-tree", "HEAD^{tree}", "-p", "HEAD", "-m", "theirs"),
+  );
+  expect(await isPublished()).toBe(true);
+  git(root, "commit", "--quiet", "--allow-empty", "--message", "mine");
+  expect(await isPublished()).toBe(false);
+});
+
 test("a commit is published only when nothing is wrong with it", async () => {
   const remote = temporaryFolder();
   git(remote, "init", "--quiet", "--bare", "--initial-branch=main");

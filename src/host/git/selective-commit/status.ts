@@ -21,7 +21,7 @@ interface Status {
   branch: string;
   /** null on a branch without a commit. */
   head: string | null;
-  /** The upstream branch has the same last commit. */
+  /** The upstream branch has all commits of this one. */
   isPublished: boolean;
   entries: StatusEntry[];
 }
@@ -30,7 +30,6 @@ export const STATUS = [
   "status",
   "--porcelain=v2",
   "--branch",
-  "--no-ahead-behind",
   "-z",
   "--untracked-files=all",
   // Changes inside a submodule can't be committed from here, and looking for them would run programs that it names.
@@ -69,7 +68,7 @@ export function parseStatus(output: string): Status {
 function readHeader(line: string, status: Status): void {
   const [, name, value = ""] = line.split(" ");
   if (name === "branch.oid") status.head = value === "(initial)" ? null : value;
-  if (name === "branch.ab") status.isPublished = line.endsWith(" +0 -0");
+  if (name === "branch.ab") status.isPublished = value === "+0";
   if (name === "branch.head") status.branch = value === "(detached)" ? "" : value;
 }
 
