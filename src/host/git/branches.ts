@@ -241,24 +241,7 @@ export async function pushBranch(
       : detailOf(pushed);
     // On one line there would only be the beginning, and a hook says last why it refuses.
     const isBelow = isByHook || commit !== undefined;
-    const [why, how] = isByHook
-      ? [
-          t(
-            "O hook “pre-push” deste projeto recusou o push.",
-            "This project's “pre-push” hook refused the push.",
-          ),
-          t("Corrija o que ele aponta e tente novamente.", "Fix what it reports and try again."),
-        ]
-      : [
-          t(
-            "O remoto recusou o push — ele pode estar à frente, ou faltar permissão.",
-            "The remote rejected the push — it may be ahead, or permission may be missing.",
-          ),
-          t(
-            "Verifique o acesso ao repositório e se a branch está atrás do remoto.",
-            "Check repository access, and whether the branch is behind the remote.",
-          ),
-        ];
+    const [why, how] = whyRefused(pushed);
     const refused = failure(
       t(`Não foi possível publicar a branch “${name}”.`, `Couldn't push branch “${name}”.`),
       timedOutWhy(pushed, why),
@@ -291,6 +274,38 @@ export async function pushBranch(
  */
 const refusedByHook = ({ stderr }: GitResult) =>
   /^error: failed to push some refs/m.test(stderr) && !/^(?: ! \[|fatal: |error: src refspec )/m.test(stderr);
+
+/** Told to push submodules too, git does so only for a branch that they also have, and not for a single commit. */
+const UNPUSHED_SUBMODULE = /^fatal: process for submodule|^The following submodule paths contain changes/m;
+
+function whyRefused(pushed: GitResult): [why: string, how: string] {
+  if (refusedByHook(pushed))
+    return [
+      t(
+        "O hook “pre-push” deste projeto recusou o push.",
+        "This project's “pre-push” hook refused the push.",
+      ),
+      t("Corrija o que ele aponta e tente novamente.", "Fix what it reports and try again."),
+    ];
+  if (UNPUSHED_SUBMODULE.test(pushed.stderr))
+    return [
+      t(
+        "Um submódulo tem commits que ainda não foram publicados.",
+        "A submodule has commits that haven't been pushed yet.",
+      ),
+      t("Faça antes o push na pasta dele, pelo terminal.", "Push in its folder first, from the terminal."),
+    ];
+  return [
+    t(
+      "O remoto recusou o push — ele pode estar à frente, ou faltar permissão.",
+      "The remote rejected the push — it may be ahead, or permission may be missing.",
+    ),
+    t(
+      "Verifique o acesso ao repositório e se a branch está atrás do remoto.",
+      "Check repository access, and whether the branch is behind the remote.",
+    ),
+  ];
+}
 
 const withoutRemote = (branch: string) =>
   failure(
