@@ -137,6 +137,34 @@ test("what the person has git bring while a command runs stays", async () => {
   expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ restored: ["a.txt"], deleted: ["began"] });
 });
 
+test.each([
+  ["pulls", "git pull -q . theirs"],
+  [
+    "pulls, and ends the merge",
+    "git commit -qm x --allow-empty; git pull -q --no-rebase --no-commit $PWD theirs; git commit -q --no-edit",
+  ],
+  [
+    "rebases on what the server has",
+    "git update-ref refs/remotes/origin/theirs theirs; git rebase -q origin/theirs",
+  ],
+])("when the agent %s, colleagues' work stays, and its own is undone", async (_, command) => {
+  for (const about of ["name", "email"]) git("config", `user.${about}`, "a");
+  const own = ["committed.txt", "edited.txt", "stashed.txt"];
+  for (const name of ["changed.txt", ...own]) host.write(name, "old\n");
+  git("add", "--all");
+  git("commit", "--quiet", "--message", "a");
+  git("switch", "--quiet", "--create", "theirs");
+  for (const name of ["changed.txt", "new.txt", ...own]) host.write(name, "theirs\n");
+  git("add", "--all");
+  git("commit", "--quiet", "--message", "a");
+  git("switch", "--quiet", "main");
+  host.write("stashed.txt", "mine\n");
+  const id = await runs(
+    `git stash -q; ${command}; echo 1 | tee committed.txt > made.txt; git commit -qam x; echo 1 > edited.txt`,
+  );
+  expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ restored: own, deleted: ["made.txt"] });
+});
+
 test("what the person saves in a file that git ignores by now stays, and the next undo names it", async () => {
   host.write(".env", "KEY=1\n");
   const id = await runs("echo .env >> .gitignore; echo KEY=2 > .env");

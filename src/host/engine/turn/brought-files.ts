@@ -14,19 +14,28 @@ const MAX_TOLD = 1000;
 const SECOND = 1000;
 /** How git notes a merge that had to be ended by hand. */
 const MERGED = "commit (merge)";
+/** How git notes that it brings what a server has. */
+const FROM_SERVER =
+  /^(?:pull|(?:merge|rebase \(start\): checkout) (?:refs\/remotes\/)?origin\/|commit \(merge\): Merge (?:remote-tracking branch|branch '.+' of) )/;
 
 /**
- * The files that the person has had git bring during the work, with a pull or another branch, and that are still as the
- * branch has them. What is committed stood there before, unless that ends a merge.
+ * The files that git has brought during the work and that are still as the branch has them: with a pull, and if the
+ * person did it, also from another branch. An undo leaves git's branch as it is, so without colleagues' files the next
+ * commit would take back their work. What the person commits stood there before, unless that ends a merge.
  */
-export async function broughtMeanwhile(root: string, end: string, work: TurnWork): Promise<Set<string>> {
-  const moves = await movesOfHead(root);
-  const isTheirs = ({ time, what }: Move) =>
-    time >= work.since - SECOND &&
-    (!what.startsWith("commit") || what.startsWith(MERGED)) &&
-    work.steps.every(({ notBefore, endedAt = Number.POSITIVE_INFINITY, only, isWithoutGit }) => {
-      return only || isWithoutGit || time < notBefore - SECOND || time > endedAt;
+export async function broughtMeanwhile(
+  root: string,
+  [start, end]: readonly [start: string, end: string],
+  work: TurnWork,
+): Promise<Set<string>> {
+  const moves = (await movesOfHead(root)).filter(({ time }) => time >= work.since - SECOND);
+  const mayBeAgents = ({ time }: Move) =>
+    work.steps.some(({ notBefore, endedAt = Number.POSITIVE_INFINITY, only, isWithoutGit }) => {
+      return !only && !isWithoutGit && time >= notBefore - SECOND && time <= endedAt;
     });
+  const isTheirs = (move: Move) =>
+    FROM_SERVER.test(move.what) ||
+    (!mayBeAgents(move) && (!move.what.startsWith("commit") || move.what.startsWith(MERGED)));
   // A rebase takes commits away and brings them back: only what it changes as a whole counts.
   const changes: Move[] = [];
   let last: Move | undefined;
@@ -42,14 +51,20 @@ export async function broughtMeanwhile(root: string, end: string, work: TurnWork
   if (changes.length === 0) return new Set();
   // What a merge has otherwise than the merged branch was written here.
   const sources = changes.map(({ to, what }): Pair => [what.startsWith(MERGED) ? `${to}^2` : to, to]);
+  const both = ({ from, to }: Move): Pair => [from, to];
+  // The agent may have stashed what the person had not committed, or bring what it has committed itself.
+  const agents = moves.filter((move) => !isTheirs(move) && mayBeAgents(move)).map(both);
   const [changedSince, ...compared] = await changedBetween(root, [
     [moves.at(-1)?.to, end],
-    ...changes.map(({ from, to }): Pair => [from, to]),
+    ...changes.map(both),
     ...sources,
+    [start, moves[0]?.from],
+    ...agents,
   ]);
   if (!changedSince) return new Set();
+  const others = compared.slice(2 * changes.length).flatMap((paths = []) => paths);
   const brought = changes.flatMap((_, place) => {
-    const written = new Set([...changedSince, ...(compared[changes.length + place] ?? [])]);
+    const written = new Set([...changedSince, ...others, ...(compared[changes.length + place] ?? [])]);
     return (compared[place] ?? []).filter((path) => !written.has(path));
   });
   return new Set(brought);
