@@ -255,6 +255,18 @@ case "$*" in *--column*) ;; *) PATH='${process.env.PATH}' exec git "$@" ;; esac
   expect(await said("grep", { pattern: "line" })).toMatch(/a\.txt:200: line\n\[more matches/);
 });
 
+test.skipIf(process.platform === "win32")("a search that finds no end is given up", async () => {
+  const { said } = workIn({});
+  const programs = temporaryFolder();
+  // As on a drive that no longer answers, where signals don't help either.
+  writeFileSync(join(programs, "git"), "#!/bin/sh\ntrap '' TERM\nsleep 9 & wait; wait", { mode: 0o755 });
+  vi.stubEnv("PATH", `${programs}:${process.env.PATH}`);
+  const { timeout } = AbortSignal;
+  const limit = vi.spyOn(AbortSignal, "timeout").mockImplementation((ms) => timeout(ms / 1000));
+  onTestFinished(() => limit.mockRestore());
+  await expect(said("grep", { pattern: "x" })).rejects.toThrow("given up after 5 minutes");
+});
+
 test("a line's end is found before Windows line ends, and submodules may be included by default", async () => {
   const { cwd, said } = workIn({ "a.cs": "use needle;\r\nneedle; x\r\n" });
   execFileSync("git", ["init", "--quiet"], { cwd });

@@ -2,7 +2,7 @@ import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
 import type { ToolDefinition, ToolResult } from "../conversation/records.ts";
 import { type CommandGuard, runCommand } from "./bash.ts";
 import { editFile, readFileText, writeFileText } from "./files.ts";
-import { findFiles, searchText } from "./search.ts";
+import { findFiles, inTime, searchText } from "./search.ts";
 import { writePlan } from "./todo.ts";
 
 /** The surroundings of a tool call. */
@@ -100,7 +100,7 @@ export const NATIVE_TOOLS: readonly NativeTool[] = [
     description:
       "List files by a pattern such as `src/**/*.ts`, the most recently changed first. What git ignores is only listed if nothing else matches, or if `path` names its folder.",
     parameters: object({ pattern: text("The pattern."), path: text("The folder to look in.") }, ["pattern"]),
-    run: findFiles,
+    run: inTime(findFiles),
   },
   {
     name: "grep",
@@ -115,7 +115,7 @@ export const NATIVE_TOOLS: readonly NativeTool[] = [
       },
       ["pattern"],
     ),
-    run: searchText,
+    run: inTime(searchText),
   },
   {
     name: "todo",

@@ -1,4 +1,5 @@
 import { execFile, spawn } from "node:child_process";
+import { setMaxListeners } from "node:events";
 import {
   existsSync,
   mkdirSync,
@@ -17,6 +18,8 @@ import { fileText } from "../../../src/host/files/file-text.ts";
 import { fileAt, isInsideProject } from "../../../src/host/files/path-containment.ts";
 import { quietGit } from "../../../src/host/git/command/run-git.ts";
 import { resolveRepoRoot } from "../../../src/host/permissions/repository-root.ts";
+import { timeLimit } from "../../../src/host/waiting/time-limit.ts";
+import { unlessAborted } from "../../../src/host/waiting/unless-aborted.ts";
 import type { JsonRecord } from "../../../src/shared/text/json-values.ts";
 import { type ToolResult, textResult } from "../conversation/records.ts";
 import type { CallSurroundings } from "./native-tools.ts";
@@ -26,6 +29,7 @@ const MAX_FILES = 500;
 const MAX_HITS = 200;
 const MAX_CHARACTERS = 30_000;
 const MAX_LINE = 500;
+const MAX_MINUTES = 5;
 const MAX_LIST_BYTES = 64 * 1024 * 1024;
 /** Git reads each file that it searches into memory, also a film. */
 const MAX_SEARCHED_BYTES = 256 * 1024 * 1024;
@@ -47,6 +51,19 @@ interface Place {
   /** The only file to search. */
   name?: string | undefined;
   kind: "repository" | "ignored" | "plain";
+}
+
+/** The folder may be a whole disk, or lie on a drive that no longer answers. */
+export function inTime(search: typeof findFiles): typeof findFiles {
+  return (args, surroundings) => {
+    const limit = timeLimit(MAX_MINUTES * 60_000);
+    const signal = AbortSignal.any([limit, surroundings.signal]);
+    // A search starts a program for each repository in the folder.
+    setMaxListeners(0, signal);
+    const tookLong = () =>
+      new Error(`The search was given up after ${MAX_MINUTES} minutes: search in a smaller folder.`);
+    return unlessAborted(search(args, { ...surroundings, signal }), limit, tookLong);
+  };
 }
 
 export async function findFiles(args: JsonRecord, surroundings: CallSurroundings): Promise<ToolResult> {
