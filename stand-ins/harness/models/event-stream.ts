@@ -168,6 +168,7 @@ async function* readEvents(chunks: AsyncIterable<Buffer>): AsyncGenerator<JsonRe
   let pending = "";
   let data: string[] = [];
   let received = 0;
+  let heardAt = performance.now();
   for await (const chunk of withLastLineEnds(chunks)) {
     received += chunk.length;
     if (received > MAX_ANSWER_BYTES) {
@@ -187,6 +188,7 @@ async function* readEvents(chunks: AsyncIterable<Buffer>): AsyncGenerator<JsonRe
         data = [];
         // Some servers keep the connection alive with empty events.
         if (text === "") continue;
+        heardAt = performance.now();
         if (text === "[DONE]") {
           yield DONE;
           return;
@@ -194,6 +196,8 @@ async function* readEvents(chunks: AsyncIterable<Buffer>): AsyncGenerator<JsonRe
         yield readEvent(text);
       }
     }
+    // A router may keep the connection alive although the model's server hangs.
+    if (performance.now() - heardAt > MAX_SILENCE_MS) throw new Error("silence");
   }
 }
 

@@ -28,6 +28,20 @@ test.each<[string, StrictAnswer]>([
   await expect(ask(model.baseUrl)).rejects.toMatchObject({ passes: {} });
 });
 
+test("a server that only keeps the connection alive is not waited for without end", async () => {
+  const { now } = performance;
+  vi.spyOn(performance, "now").mockImplementation(() => 36_000 * now.call(performance));
+  const server = createServer((_, response) => {
+    response.writeHead(200, { "content-type": "text/event-stream" });
+    const alive = setInterval(() => response.write(": processing\n\n"), 10);
+    response.on("close", () => clearInterval(alive));
+  });
+  onTestFinished(() => void server.close());
+  await once(server.listen(0, "127.0.0.1"), "listening");
+  const asked = ask(`http://127.0.0.1:${(server.address() as AddressInfo).port}`);
+  await expect(asked).rejects.toMatchObject({ passes: {} });
+});
+
 test("a server whose address is found late is waited for", async () => {
   const { lookup } = dns;
   const late = (...question: Parameters<typeof lookup>) => setTimeout(() => lookup(...question), 200);
