@@ -99,7 +99,8 @@ export async function runCommand(args: JsonRecord, surroundings: CallSurrounding
   const output = collectOutput(outputs, report);
   const group = child.pid;
   if (group) guard("+", group);
-  child.stdin?.on("error", () => {}).end(signal.aborted ? "" : "\n");
+  const mayBegin = !signal.aborted;
+  child.stdin?.on("error", () => {}).end(mayBegin ? "\n" : "");
   let late = false;
   let timer: NodeJS.Timeout | undefined;
   const { promise: leftOpen, resolve: leave } = deferred<string>();
@@ -121,6 +122,8 @@ export async function runCommand(args: JsonRecord, surroundings: CallSurrounding
     const text = output().replace(COLOURS, "");
     if (group && !isAlive(-group)) guard("-", group);
     else if (group && !late && !signal.aborted) guard("left", group);
+    // Only its shell has ended, with an error that would look like the command's.
+    if (!mayBegin) signal.throwIfAborted();
     const hasEnded = child.exitCode !== null || child.signalCode !== null;
     const remark = late && hasEnded ? `ended after ${seconds} seconds` : ending;
     if (!remark) return textResult(text || "(no output)");

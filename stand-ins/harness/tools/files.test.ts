@@ -267,6 +267,13 @@ test.skipIf(process.platform === "win32")("a search that finds no end is given u
   await expect(said("grep", { pattern: "x" })).rejects.toThrow("given up after 5 minutes");
 });
 
+test("a command that was stopped before it began is not said to have failed", async () => {
+  const { said, stop } = workIn({});
+  const answer = said("bash", { command: "echo hello" });
+  stop();
+  await expect(answer).rejects.toThrow("aborted");
+});
+
 test("a line's end is found before Windows line ends, and submodules may be included by default", async () => {
   const { cwd, said } = workIn({ "a.cs": "use needle;\r\nneedle; x\r\n" });
   execFileSync("git", ["init", "--quiet"], { cwd });
