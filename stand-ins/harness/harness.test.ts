@@ -271,12 +271,14 @@ test("a refused call is told to the model and does nothing", async () => {
 test.each([
   ["write", "../out.txt"],
   ["write", ".git/config"],
+  ["write", ".bare/hooks/post-commit"],
   ["write", "link/out.txt"],
   ["read", "../out.txt"],
   ["read", "link/out.txt"],
 ])("to %s %s asks also where changes pass", async (tool, path) => {
   const { harness } = await practising({ approvalMode: "write" });
   symlinkSync("..", join(harness.folder, "link"));
+  execFileSync("git", ["init", "--quiet", "--bare", join(harness.folder, ".bare")]);
   const message = tool === "write" ? `create ${path} with something` : `read ${path}`;
   await harness.request("prompt", { message });
   const ask = await harness.next("extension_ui_request");

@@ -69,16 +69,6 @@ export function isWithin(folder: string, path: string): boolean {
 export const isBelow = (folder: string, path: string) => path !== folder && isWithin(folder, path);
 
 /**
- * Whether a path below a folder leads to git's own files. Windows also accepts a short name, and dots, blanks or a
- * stream's name at the end. Older drives of Macs pass over letters that nobody sees.
- */
-export const isGitsOwn = (inside: string) =>
-  inside
-    .replace(/\p{Default_Ignorable_Code_Point}/gu, "")
-    .split(/[\\/]/)
-    .some((part) => /^(?:\.git|git~\d+)[ .]*(?::|$)/i.test(part));
-
-/**
  * The real path, found as the system finds it: links are followed before any ".." after them. Parts that don't exist
  * are kept as written. A link to something that does not exist is followed too, since writing through it creates its
  * target.

@@ -1,6 +1,6 @@
 import { existsSync } from "node:fs";
-import { dirname, join, resolve } from "node:path";
-import { fromFolder, isGitsOwn, pathInside } from "../files/path-containment.ts";
+import { dirname, join, resolve, sep } from "node:path";
+import { fromFolder, pathInside } from "../files/path-containment.ts";
 import { holdsOwnState, isApartFromOwnState } from "./own-state.ts";
 
 const MAX_FOLDERS = 64;
@@ -21,6 +21,33 @@ export function isGitCheckout(folder: string): boolean {
   return existsSync(join(folder, ".git"));
 }
 
+/**
+ * Whether a path below a folder leads to git's own files, or would make a repository of a folder. Such a folder may have
+ * any name, as in projects that keep ".bare" beside their working copies.
+ */
+export function isGitsOwn(inside: string, folder: string): boolean {
+  if (hasGitsName(inside)) return true;
+  const names = inside.split(sep).filter(Boolean);
+  for (let depth = names.length; depth >= 0; depth--) {
+    const path = join(folder, ...names.slice(0, depth));
+    if (isGitCheckout(path)) return false;
+    const has = (name: string) =>
+      name.toLowerCase() === names[depth]?.toLowerCase() || existsSync(join(path, name));
+    if (has("HEAD") && (has("commondir") || (has("objects") && has("refs")))) return true;
+  }
+  return false;
+}
+
+/**
+ * Windows also accepts a short name, and dots, blanks or a stream's name at the end. Older drives of Macs pass over
+ * letters that nobody sees.
+ */
+const hasGitsName = (path: string) =>
+  path
+    .replace(/\p{Default_Ignorable_Code_Point}/gu, "")
+    .split(/[\\/]/)
+    .some((part) => /^(?:\.git|git~\d+)[ .]*(?::|$)/i.test(part));
+
 export interface PathsInRepository {
   repoRoot: string;
   /** The folder for relative paths. */
@@ -35,5 +62,5 @@ export function repositoryPathProblem(
   const asked = fromFolder(path, cwd);
   const inside = pathInside(asked, repoRoot);
   if (inside === null || (holdsOwnState(repoRoot) && !isApartFromOwnState(asked))) return "outside-repo";
-  return isGitsOwn(inside) ? "git-directory" : null;
+  return isGitsOwn(inside, repoRoot) ? "git-directory" : null;
 }

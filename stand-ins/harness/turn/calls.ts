@@ -1,8 +1,9 @@
 import { existsSync } from "node:fs";
 import { homedir } from "node:os";
 import { isAbsolute } from "node:path";
-import { isGitsOwn, pathInside } from "../../../src/host/files/path-containment.ts";
+import { pathInside } from "../../../src/host/files/path-containment.ts";
 import { aroundChange, editedTexts } from "../../../src/host/harness/history/tool-result.ts";
+import { isGitsOwn } from "../../../src/host/permissions/repository-root.ts";
 import { isMcpToolName } from "../../../src/shared/permissions/mcp-tool-names.ts";
 import {
   asArray,
@@ -151,7 +152,7 @@ function needsApproval({ start }: Session, { name, arguments: { path } }: ToolCa
 /** Whether a change of this file is easy to undo, which it isn't outside the folder or in git's own files. */
 function isProjectFile(path: string, cwd: string): boolean {
   const inside = pathInside(path, cwd);
-  return inside !== null && !isGitsOwn(inside);
+  return inside !== null && !isGitsOwn(inside, cwd);
 }
 
 async function approve(

@@ -17,6 +17,7 @@ afterAll(() => rmSync(base, { recursive: true, force: true }));
 mkdirSync(join(root, ".git"), { recursive: true });
 mkdirSync(join(root, "src"));
 mkdirSync(join(root, "other/.git"), { recursive: true });
+for (const part of ["HEAD", "objects", "refs"]) mkdirSync(join(root, ".bare", part), { recursive: true });
 writeFileSync(join(root, "README.md"), "");
 writeFileSync(join(root, "src/main.c"), "");
 symlinkSync("/etc/passwd", join(root, "leak"));
@@ -100,6 +101,7 @@ test.each([
       "git log --format=.git",
       "cat hidden",
       "cat hidden/x",
+      "cat .bare/config",
       "cp -r other/. .",
     ],
   ],

@@ -2,9 +2,9 @@ import { homedir } from "node:os";
 import { basename, dirname, resolve } from "node:path";
 import { t } from "../../../../shared/language/ui-language.ts";
 import { linkTarget } from "../../../files/link-target.ts";
-import { canonicalPath, isGitsOwn, pathInside } from "../../../files/path-containment.ts";
+import { canonicalPath, pathInside } from "../../../files/path-containment.ts";
 import { runGit } from "../../../git/command/run-git.ts";
-import { isGitCheckout, resolveRepoRoot } from "../../../permissions/repository-root.ts";
+import { isGitCheckout, isGitsOwn, resolveRepoRoot } from "../../../permissions/repository-root.ts";
 
 /**
  * Throws when a link that git has put there leads from the folder out of its repository. A pull or another branch can
@@ -30,7 +30,7 @@ async function leadsOut(link: string): Promise<boolean> {
   if (!isGitCheckout(root) || root === homedir()) return false;
   const inside = pathInside(link, root);
   // In git's own folder the agent could change the hooks and settings.
-  if (inside !== null && !isGitsOwn(inside)) return false;
+  if (inside !== null && !isGitsOwn(inside, root)) return false;
   const listed = await runGit(["--literal-pathspecs", "ls-files", "--stage", "--", basename(link)], folder);
   return listed.stdout.startsWith("120000 ");
 }
