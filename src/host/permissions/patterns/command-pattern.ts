@@ -1,5 +1,5 @@
 import { existsSync } from "node:fs";
-import { resolve } from "node:path";
+import { basename, resolve } from "node:path";
 import { isDirectory } from "../../files/is-directory.ts";
 import { hasForeignBlank, trimBlanks } from "../command-approval.ts";
 import { isGitCheckout, type PathsInRepository, repositoryPathProblem } from "../repository-root.ts";
@@ -65,6 +65,7 @@ function commandTemplate(
 ): string[] | PatternRejection {
   const verbs = SUBCOMMAND_BINARIES.get(program);
   const template = [program];
+  const target = args.findLastIndex((arg) => !arg.startsWith("-"));
   let positionals = 0;
   let verbTokens = 0;
   for (const [place, token] of args.entries()) {
@@ -92,10 +93,8 @@ function commandTemplate(
     }
     const problem = argumentProblem(token, paths);
     if (problem) return problem;
-    // Copying a checkout could bring git's own files to a place where they take effect. The last argument is the
-    // target.
-    const isCopied = program === "cp" && place < args.length - 1;
-    if (isCopied && isGitCheckout(resolve(paths.cwd, token))) return "git-directory";
+    const copied = program === "cp" && place < target ? copyProblem(token, args[target] ?? "", paths) : null;
+    if (copied) return copied;
     if (program === "diff" && isDirectory(resolve(paths.cwd, token))) return "outside-repo";
     // A word that is not a path may be a revision or a remote, and a rule must not allow others of these.
     if (verbs && !(looksLikePath(token) && stands(token, paths))) return "missing-subcommand";
@@ -115,6 +114,16 @@ function isForbiddenOption(program: string, token: string): boolean {
 function argumentProblem(argument: string, paths: PathsInRepository): PatternRejection | null {
   if (looksLikePath(argument) && /[=:]/.test(argument)) return "outside-repo";
   return repositoryPathProblem(argument, paths);
+}
+
+/**
+ * Copying a checkout could bring git's own files to a place where they take effect. In the target's folder a link may
+ * stand under the copy's name, and `cp` would write to the file behind it; so it would in a folder that it adds to.
+ */
+function copyProblem(source: string, target: string, paths: PathsInRepository): PatternRejection | null {
+  if (isGitCheckout(resolve(paths.cwd, source))) return "git-directory";
+  const copy = `${target}/${basename(source)}`;
+  return isDirectory(resolve(paths.cwd, copy)) ? "outside-repo" : repositoryPathProblem(copy, paths);
 }
 
 /**

@@ -24,6 +24,8 @@ symlinkSync("/etc/passwd", join(root, "leak"));
 symlinkSync("../new", join(root, "dangling.md"));
 symlinkSync("../new", join(root, " blank.md"));
 symlinkSync(".git", join(root, "hidden"));
+mkdirSync(join(root, "docs/src"), { recursive: true });
+symlinkSync("/etc/passwd", join(root, "docs/README.md"));
 
 const ask = (tool: string, resources: string[] = []) => ({ tool, resources }) as unknown as PermissionRequest;
 
@@ -34,6 +36,7 @@ test.each([
   ["cat README.md", "cat <>"],
   ["cat ../app/README.md", "cat <path>"],
   ["cp src/main.c .", "cp <path> <path>"],
+  ["cp -r src copy", "cp -r <> <>"],
   ["head -n 20 notes.txt", "head -n <> <>"],
   ["diff README.md src/main.c", "diff <> <path>"],
   ["rg --type=md needle", "rg --type=<> <>"],
@@ -75,6 +78,8 @@ test.each([
       "grep -nR key src",
       "rg -L key",
       "cp -rL src copy",
+      // The last name is not the target.
+      "cp -t docs README.md",
     ],
   ],
   [
@@ -116,6 +121,9 @@ test.each([
       "cat leak",
       "cat ./dangling.md",
       "diff src other",
+      // The copy would go where a link leads.
+      "cp README.md ./docs",
+      "cp -r src docs",
     ],
   ],
 ])("refused as %s", (rejection, commands) => {

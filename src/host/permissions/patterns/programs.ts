@@ -48,12 +48,12 @@ export const FORBIDDEN_LONG_OPTIONS: ReadonlyMap<string, readonly string[]> = ne
 
 /**
  * Options with which programs also read what the links in a folder lead to, which may be outside of the repository.
- * `diff` needs none for it.
+ * `diff` needs none for it. Some others of `cp` make another argument than the last the target.
  */
 export const FOLLOWS_LINKS: ReadonlyMap<string, RegExp> = new Map([
   ...["grep", "egrep", "fgrep"].map((name) => [name, /^-\w*R|^--de/] as const),
   ["rg", /^-\w*L|^--fo/],
-  ["cp", /^-\w*L|^--de/],
+  ["cp", /^-(?![adfinPpRruv]+$)/],
 ]);
 
 // Programs that run text or files which the agent may have written: approving one run says nothing about the next.
