@@ -95,6 +95,8 @@ function commandTemplate(
     if (problem) return problem;
     const copied = program === "cp" && place < target ? copyProblem(token, args[target] ?? "", paths) : null;
     if (copied) return copied;
+    // These would reach git's own files too, with every commit and all that an undo needs.
+    if (["rm", "chmod"].includes(program) && isGitCheckout(resolve(paths.cwd, token))) return "git-directory";
     if (program === "diff" && isDirectory(resolve(paths.cwd, token))) return "outside-repo";
     // A word that is not a path may be a revision or a remote, and a rule must not allow others of these.
     if (verbs && !(looksLikePath(token) && stands(token, paths))) return "missing-subcommand";

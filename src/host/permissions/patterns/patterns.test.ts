@@ -37,6 +37,7 @@ test.each([
   ["cat ../app/README.md", "cat <path>"],
   ["cp src/main.c .", "cp <path> <path>"],
   ["cp -r src copy", "cp -r <> <>"],
+  ["rm -rf ./dist", "rm -rf <path>"],
   ["head -n 20 notes.txt", "head -n <> <>"],
   ["diff README.md src/main.c", "diff <> <path>"],
   ["rg --type=md needle", "rg --type=<> <>"],
@@ -108,6 +109,9 @@ test.each([
       "cat hidden/x",
       "cat .bare/config",
       "cp -r other/. .",
+      "rm -rf other",
+      "rm -rf ../app",
+      "chmod -R 000 .",
     ],
   ],
   [
