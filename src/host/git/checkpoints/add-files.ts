@@ -2,22 +2,26 @@ import type { GitResult } from "../command/git-result.ts";
 import { isFolderName } from "./new-files.ts";
 import type { IndexedGit } from "./own-bytes.ts";
 
-const VANISHED = /^fatal: unable to stat '.+': No such file or directory$/m;
+/** The second is said of a file whose text changes while git reads it. */
+const RESTLESS =
+  /^fatal: (?:unable to stat '.+': No such file or directory$|confused by unstable object source data)/m;
 const MOST_TRIES = 5;
 
-/** Servers and databases have files that are gone before git has read them. It gives up then, so it has to try again. */
-const persistent =
+/**
+ * Servers, databases and bundlers have files that are gone, or written anew, before git has read them. It gives up then, or
+ * dies if the file gets shorter, so it has to try again.
+ */
+export const persistent =
   (git: IndexedGit): IndexedGit =>
   async (...call) => {
     for (let tries = 1; ; tries++) {
       const result = await git(...call);
-      if (tries === MOST_TRIES || !VANISHED.test(result.stderr)) return result;
+      if (tries === MOST_TRIES || !(result.died || RESTLESS.test(result.stderr))) return result;
     }
   };
 
 /** Adds the whole working tree to the index, except what is left out. */
-export async function addAll(once: IndexedGit, leftOut: ReadonlySet<string>): Promise<GitResult> {
-  const git = persistent(once);
+export async function addAll(git: IndexedGit, leftOut: ReadonlySet<string>): Promise<GitResult> {
   const files = [...leftOut].filter((place) => !isFolderName(place));
   // Files that git knows are taken from the folders too.
   const known = files.length < leftOut.size ? await addSome(git, "-u", files) : undefined;

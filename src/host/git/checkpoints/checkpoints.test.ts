@@ -782,6 +782,17 @@ test("a file that is gone before git has read it costs the others nothing", asyn
   expect(read(root, "a")).toBe("my own");
 });
 
+test("a git that dies since somebody shortens the file that it reads is started again", async () => {
+  const root = temporaryRepository({ ".gitattributes": "a filter=own\n", a: "1" });
+  const folder = temporaryFolder();
+  const [settings, died] = [join(folder, "config"), join(folder, "died")];
+  git(root, "config", "--file", settings, "filter.own.clean", `mkdir '${died}' && kill -9 $PPID; cat`);
+  vi.stubEnv("GIT_CONFIG_GLOBAL", settings);
+  writeFiles(root, { a: "my own" });
+  await undo(root, () => writeFiles(root, { a: "2" }));
+  expect([existsSync(died), read(root, "a")]).toEqual([true, "my own"]);
+});
+
 test("of folders full of new files only small ones are copied, and all else comes back", async () => {
   const root = temporaryRepository({ a: "1", "photos/tracked": "1" });
   const fill = (folder: string) => {

@@ -14,7 +14,7 @@ import type { GitResult } from "../command/git-result.ts";
 import { runGit } from "../command/run-git.ts";
 import { ownFiltersOff, type RepositoryFolders } from "../repository.ts";
 import { TaskQueue } from "../selective-commit/task-queue.ts";
-import { addAll, refusedFiles } from "./add-files.ts";
+import { addAll, persistent, refusedFiles } from "./add-files.ts";
 import { keepNumbers } from "./file-numbers.ts";
 import { eachBatch, names } from "./git-paths.ts";
 import { formerLargeFiles } from "./large-files.ts";
@@ -134,6 +134,7 @@ async function commitFiles(
 ): Promise<WorkingTree | null> {
   const { root, gitDir, commonGitDir } = repository;
   const index = join(gitDir, `vorq-checkpoint-${randomUUID()}.index`);
+  const removeLock = () => rm(`${index}.lock`, { force: true }).catch(() => {});
   const slowBefore = slowInARow.get(gitDir) ?? 0;
   let slowCommands = 0;
   let isFull = false;
@@ -143,7 +144,7 @@ async function commitFiles(
   // A project that was copied from a Mac or from Windows still has that system's setting. Where the drive tells "a" from
   // "A", git would then take both for one file.
   const namesAsStored = `core.ignoreCase=${existsSync(join(commonGitDir, "HeAd"))}`;
-  const git: IndexedGit = async (args, { environment, ...options } = {}) => {
+  const git = persistent(async (args, { environment, ...options } = {}) => {
     // Warnings about line endings are meant for the person's own commits. A part of a split index would stay behind in
     // the git folder, where the commands with a folder of their own don't find it. On slow drives, people have git take
     // every file for unchanged until they name it.
@@ -165,11 +166,15 @@ async function commitFiles(
     if (result.timedOut) {
       slowCommands += 1;
       if (args[0] === "add") slowCopies.set(gitDir, (slowCopies.get(gitDir) ?? 0) + 1);
+    }
+    if (result.timedOut || result.died) {
       void removeUnfinished(join(commonGitDir, "objects"), began);
+      // The next command would fail.
+      await removeLock();
     }
     isFull ||= NO_ROOM.test(result.stderr);
     return result;
-  };
+  });
   await keepNumbers(repository, keptIndex(repository));
   try {
     // Git may have cleaned up objects that only the kept index refers to: then begin again with a new one.
@@ -193,8 +198,7 @@ async function commitFiles(
   } finally {
     slowInARow.set(gitDir, slowCommands > 0 ? slowBefore + 1 : 0);
     await rm(index, { force: true }).catch(() => {});
-    // A stopped git leaves its lock.
-    await rm(`${index}.lock`, { force: true }).catch(() => {});
+    await removeLock();
   }
 }
 

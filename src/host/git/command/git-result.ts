@@ -8,6 +8,8 @@ export interface GitResult {
   overflowed: boolean;
   /** Set only when the run was stopped on purpose. */
   stopped?: true;
+  /** Set only when a signal has ended git that nobody here had sent. */
+  died?: true;
   /** Set only when output was dropped while git continued. */
   stdoutTruncated?: true;
   ok: boolean;

@@ -191,7 +191,7 @@ export async function runGit(
   const pipes = runsHooks ? await openOutputPipes(2) : [];
 
   return new Promise((done) => {
-    const finish = (succeeded: boolean) =>
+    const finish = (succeeded: boolean, bySignal = false) =>
       done({
         stdout: stdout.text(),
         stderr: stderr.text(),
@@ -199,6 +199,7 @@ export async function runGit(
         timedOut,
         overflowed,
         ...(stopped?.aborted && { stopped: true }),
+        ...(bySignal && !timedOut && !overflowed && !stopped?.aborted && { died: true }),
         ...(options.truncateStdout && stdout.truncated ? { stdoutTruncated: true } : {}),
         ok: succeeded && spawnError === "" && !overflowed && !(ownGroup && timedOut),
       });
@@ -276,7 +277,7 @@ export async function runGit(
       if (isOver) return;
       isOver = true;
       stopped?.removeEventListener("abort", giveUp);
-      finish(git.exitCode === 0);
+      finish(git.exitCode === 0, git.signalCode !== null);
     };
     git.on("close", () => closed.then(end));
     // Programs that a hook left running keep the pipes open. Their output is still read, so that they can continue,
