@@ -149,7 +149,7 @@ export async function restoreTurn(
   const { failed } = await applyRestore(checkpoint, plan, found.lookedAt, since);
   const { restored, deleted, unchanged, inUse = [] } = plan;
   const stay = new Set([...failed, ...plan.leftOut]);
-  await unstageUndone(checkpoint.repoRoot, {
+  const isUnstaged = await unstageUndone(checkpoint.repoRoot, {
     work: found.all,
     firstWork: (path) => found.paths.get(path)?.first ?? Number.POSITIVE_INFINITY,
     paths: [...restored, ...deleted, ...unchanged].filter((path) => !isLeftOut(path, stay)),
@@ -177,7 +177,9 @@ export async function restoreTurn(
     engine.registry.touchSession(sessionId);
     engine.sessionsChanged();
   }
-  return { restored, deleted, failed: [...failed, ...plan.leftOut] };
+  // The next commit would take what the agent has staged.
+  const staysStaged = isUnstaged ? [] : [".git/index"];
+  return { restored, deleted, failed: [...failed, ...plan.leftOut, ...staysStaged] };
 }
 
 /** The planned files that are no longer what they were in an earlier snapshot. All, if nobody can tell. */

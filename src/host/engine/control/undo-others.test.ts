@@ -346,6 +346,12 @@ test("nothing that was undone stays staged when another program has the index lo
   expect(String(git("status", "--porcelain"))).toBe("");
 });
 
+test("an undo tells that the index stays as it is when a dead git has left it locked", async () => {
+  const id = await runs("echo 1 > made.txt; git add .");
+  host.write(".git/index.lock", "");
+  expect(await host.agent.restoreTurn(id, 0)).toMatchObject({ failed: [".git/index"] });
+});
+
 test("before the first commit, too, nothing that was undone stays staged", async () => {
   const id = await runs("echo 1 > made.txt; git add .");
   expect(await host.agent.restoreTurn(id, 0)).toMatchObject({ deleted: ["made.txt"] });

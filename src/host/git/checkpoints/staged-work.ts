@@ -59,24 +59,24 @@ interface Undone {
 /**
  * Agents use `git mv`, `git rm`, `git add`, `git reset` and `git stash`. After an undo, the next commit would still take
  * what they have staged: a file that is back would be deleted for everybody else. So the index gets back what the person
- * had staged, and of the other undone files what the last commit has.
+ * had staged, and of the other undone files what the last commit has. False when git can't.
  */
 export async function unstageUndone(
   root: string,
   undone: Undone,
   end = performance.now() + LOCKED_FOR_MS,
-): Promise<void> {
+): Promise<boolean> {
   const repository = await repositoryFolders(root);
   const inGitDir = repository && (await readdir(repository.gitDir).catch(() => undefined));
   // What a merge has staged belongs to its commit.
-  if (!inGitDir || isGitUnderWay(inGitDir)) return;
+  if (!inGitDir || isGitUnderWay(inGitDir)) return true;
   const staged = new Map(
     stagedFiles((await runGit(STAGED, root)).stdout).map((file) => [file.path, file] as const),
   );
   const chosen = await stagedByPerson(root, undone, staged);
-  if (!chosen) return;
+  if (!chosen) return true;
   const changed = undone.paths.filter((path) => staged.get(path)?.noted !== chosen.get(path));
-  if (changed.length === 0) return;
+  if (changed.length === 0) return true;
   const noted = changed.map((path) => NOTED.exec(chosen.get(path) ?? "") ?? []);
   const input = noted.map(([, , id = "-"]) => `${id}\n`).join("");
   const sizes = await runGit(["cat-file", "--batch-check=%(objectsize)"], root, { input });
@@ -87,15 +87,16 @@ export async function unstageUndone(
     // Git may have cleaned up what was staged. Then the index stays as it is.
     return NOTHING.test(id) || /^\d+$/.test(told[place] ?? "") ? `${entry}\t${path}` : [];
   });
-  if (entries.length === 0) return;
+  if (entries.length === 0) return true;
   const update = await runGit(["update-index", "-z", "--index-info"], root, { input: entries });
-  if (update.ok) return;
+  if (update.ok) return true;
   if (LOCKED.test(update.stderr) && performance.now() < end) {
     await delay(LOOK_MS);
     // Read anew, since the lock may have been that of the person's commit.
     return unstageUndone(root, undone, end);
   }
   log("checkpoint", "o índice ficou como estava:", update.stderr.trim());
+  return false;
 }
 
 /**
