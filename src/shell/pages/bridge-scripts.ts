@@ -10,7 +10,7 @@ declare const atob: (text: string) => string;
 declare const DecompressionStream: new (format: "deflate-raw") => object;
 declare const Response: new (
   body: unknown,
-) => { body: { pipeThrough(stream: object): unknown }; text(): Promise<string> };
+) => { body: { pipeThrough(stream: object): { getReader(): { read(): Promise<{ value?: Uint8Array }> } } } };
 declare const MessageChannel: new () => { port1: PagePort; port2: PagePort };
 
 /**
@@ -57,14 +57,6 @@ export function bridgeWorld(split: typeof inPieces, join: ReturnType<typeof join
   if (window !== window.top) return;
   const files = new Map<number, unknown>();
   let lastBytes = 0;
-  /** The message being unpacked; later messages wait for it. */
-  let last: Promise<void> | undefined;
-  const unpack = (message: string) => {
-    const letters = atob(message.slice(1));
-    const bytes = new Uint8Array(letters.length);
-    for (let place = 0; place < bytes.length; place++) bytes[place] = letters.charCodeAt(place);
-    return new Response(new Response(bytes).body.pipeThrough(new DecompressionStream("deflate-raw"))).text();
-  };
   const { port1, port2 } = new MessageChannel();
   port1.onmessage = ({ data }) => {
     if (typeof data === "string") {
@@ -79,17 +71,7 @@ export function bridgeWorld(split: typeof inPieces, join: ReturnType<typeof join
   Object.assign(globalThis, {
     toPage(piece: string) {
       const message = join(piece);
-      if (!message) return;
-      const isPacked = !message.startsWith("[");
-      if (!isPacked && !last) {
-        port1.postMessage(message);
-        return;
-      }
-      const turn = Promise.all([isPacked ? unpack(message) : message, last]).then(([text]) => {
-        port1.postMessage(text);
-        if (last === turn) last = undefined;
-      });
-      last = turn;
+      if (message) port1.postMessage(message);
     },
     fileField: () => Object.assign(document.createElement("input"), { type: "file" }),
     async passBytes(file: { arrayBuffer(): Promise<ArrayBuffer> }) {
@@ -120,6 +102,8 @@ export function pageWorld(question: string, bridge: (port: BridgePort) => void):
   let texts: string[] = [];
   let port: PagePort | undefined;
   let lastId = 0;
+  /** The message being unpacked; later messages wait for it. */
+  let last: Promise<void> | undefined;
 
   const receive = ([kind, key, value]: [string, number | string, unknown]) => {
     if (kind === "message") {
@@ -138,6 +122,32 @@ export function pageWorld(question: string, bridge: (port: BridgePort) => void):
     if (kind === "reply") call?.resolve(value);
     else call?.reject(new Error(value as string));
   };
+  // Long messages are unpacked here and not in the other world, since it would then have to copy all of their text.
+  const unpack = async (message: string) => {
+    const letters = atob(message.slice(1));
+    const bytes = new Uint8Array(letters.length);
+    for (let place = 0; place < bytes.length; place++) bytes[place] = letters.charCodeAt(place);
+    const pieces = new Response(bytes).body.pipeThrough(new DecompressionStream("deflate-raw")).getReader();
+    const decoder = new TextDecoder();
+    let text = "";
+    // Asking for the whole text at once takes the browser twice as long.
+    for (let piece = await pieces.read(); piece.value; piece = await pieces.read()) {
+      text += decoder.decode(piece.value, { stream: true });
+    }
+    return text;
+  };
+  const read = (message: string) => {
+    const isPacked = !message.startsWith("[");
+    if (!isPacked && !last) {
+      parse(message).forEach(receive);
+      return;
+    }
+    const turn = Promise.all([isPacked ? unpack(message) : message, last]).then(([text]) => {
+      if (last === turn) last = undefined;
+      parse(text).forEach(receive);
+    });
+    last = turn;
+  };
   // The very first message brings the port. It arrives before the page's scripts run, so they never see it.
   const take = (event: PageEvent) => {
     port = event.ports[0];
@@ -145,7 +155,7 @@ export function pageWorld(question: string, bridge: (port: BridgePort) => void):
     event.stopImmediatePropagation();
     window.removeEventListener("message", take, true);
     port.onmessage = ({ data }) => {
-      if (typeof data === "string") return parse(data).forEach(receive);
+      if (typeof data === "string") return read(data);
       const { id, bytes } = data as { id: number; bytes: ArrayBuffer };
       received.set(id, bytes);
     };
