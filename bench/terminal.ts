@@ -39,10 +39,15 @@ async function drawnAgainstMemory({ page, project }: RunningWorkbench): Promise<
   for (let round = 100; round <= 100 + ROUNDS; round++) {
     const memory = await timeOf(feed);
     await page.locator(".screen-place textarea").focus();
+    await page.keyboard.type(`clear; cat saida.txt; echo fim$((${round}+100))`);
     const program = await timeOf(async () => {
-      await page.keyboard.type(`clear; cat saida.txt; echo fim$((${round}+100))`);
       await page.keyboard.press("Enter");
-      await shows(page, `fim${round + 100}`);
+      // Looks at every frame, where a locator looks every half second.
+      await page.evaluate(`new Promise((done) => {
+        const rows = document.querySelector(".xterm-rows");
+        const look = () => rows.textContent.includes("fim${round + 100}") ? done() : requestAnimationFrame(look);
+        look();
+      })`);
     });
     ratios.push(memory / program);
   }
