@@ -17,6 +17,7 @@ const MERGED = "commit (merge)";
 /** How git notes that it brings what a server has. */
 const FROM_SERVER =
   /^(?:pull|(?:merge|rebase \(start\): checkout) (?:refs\/remotes\/)?origin\/|commit \(merge\): Merge (?:remote-tracking branch|branch '.+' of) )/;
+const REBASE_BEGINS = /^(?:pull|rebase).*: checkout /;
 
 /**
  * The files that git has brought during the work and that are still as the branch has them: with a pull, and if the
@@ -63,11 +64,32 @@ export async function broughtMeanwhile(
   ]);
   if (!changedSince) return new Set();
   const others = compared.slice(2 * changes.length).flatMap((paths = []) => paths);
+  others.push(...(await droppedFiles(root, moves.filter(mayBeAgents), moves.at(-1)?.to)));
   const brought = changes.flatMap((_, place) => {
     const written = new Set([...changedSince, ...others, ...(compared[changes.length + place] ?? [])]);
     return (compared[place] ?? []).filter((path) => !written.has(path));
   });
   return new Set(brought);
+}
+
+/** The files of commits that a rebase has left out though no server has them: only an undo brings these files back. */
+async function droppedFiles(
+  root: string,
+  moves: readonly Move[],
+  head: string | undefined,
+): Promise<string[]> {
+  const gone: string[] = [];
+  for (const { from, to, what } of moves) {
+    if (!REBASE_BEGINS.test(what)) continue;
+    const base = (await runGit(["merge-base", from, to], root)).stdout.trim();
+    const [own = [], kept] = await changedBetween(root, [
+      [base, from],
+      [to, head],
+    ]);
+    const isKept = new Set(kept);
+    gone.push(...own.filter((path) => !isKept.has(path)));
+  }
+  return gone;
 }
 
 interface Move {
