@@ -146,8 +146,12 @@ test.each([
     "git commit -qm x --allow-empty; git pull -q --no-rebase --no-commit $PWD theirs; git commit -q --no-edit",
   ],
   [
+    "merges, and ends it in its own words",
+    "git commit -qm x --allow-empty; git update-ref refs/remotes/origin/theirs theirs; git branch -qD theirs; git merge -q --no-commit origin/theirs; git commit -qm Merge",
+  ],
+  [
     "rebases on what the server has",
-    "git update-ref refs/remotes/origin/theirs theirs; git rebase -q origin/theirs",
+    "git update-ref refs/remotes/upstream/theirs theirs; git rebase -q upstream/theirs",
   ],
 ])("when the agent %s, colleagues' work stays, and its own is undone", async (_, command) => {
   inThePast();

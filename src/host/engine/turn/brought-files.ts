@@ -15,8 +15,10 @@ const SECOND = 1000;
 /** How git notes a merge that had to be ended by hand. */
 const MERGED = "commit (merge)";
 /** How git notes that it brings what a server has. */
-const FROM_SERVER =
-  /^(?:pull|(?:merge|rebase \(start\): checkout) (?:refs\/remotes\/)?origin\/|commit \(merge\): Merge (?:remote-tracking branch|branch '.+' of) )/;
+const PULLED =
+  /^(?:pull|merge FETCH_HEAD|commit \(merge\): Merge (?:remote-tracking branch|branch '.+' of) )/;
+/** The same, if that is the name of a server's branch. */
+const BROUGHT = /^(?:merge|rebase \(start\): checkout) (?:refs\/remotes\/)?([^\s:]+\/[^\s:]+)/;
 const REBASE_BEGINS = /^(?:pull|rebase).*: checkout /;
 
 /**
@@ -34,8 +36,10 @@ export async function broughtMeanwhile(
     work.steps.some(({ notBefore, endedAt = Number.POSITIVE_INFINITY, only, isWithoutGit }) => {
       return !only && !isWithoutGit && time >= notBefore - SECOND && time <= endedAt;
     });
+  const fromServer = new Set<Move>();
+  for (const move of moves) if (await isFromServer(root, move)) fromServer.add(move);
   const isTheirs = (move: Move) =>
-    FROM_SERVER.test(move.what) ||
+    fromServer.has(move) ||
     (!mayBeAgents(move) && (!move.what.startsWith("commit") || move.what.startsWith(MERGED)));
   // A rebase takes commits away and brings them back: only what it changes as a whole counts.
   const changes: Move[] = [];
@@ -70,6 +74,18 @@ export async function broughtMeanwhile(
     return (compared[place] ?? []).filter((path) => !written.has(path));
   });
   return new Set(brought);
+}
+
+async function isFromServer(root: string, { to, what }: Move): Promise<boolean> {
+  if (PULLED.test(what)) return true;
+  const branches = async (...chosen: string[]) =>
+    (await runGit(["for-each-ref", "--format=%(refname)", ...chosen], root)).stdout;
+  const [, name] = BROUGHT.exec(what) ?? [];
+  if (name) return (await branches(`refs/remotes/${name}`)) !== "";
+  if (!what.startsWith(MERGED)) return false;
+  // Who ends a merge in other words than git's doesn't say what was merged.
+  const merged = await branches(`--points-at=${to}^2`, "refs/heads", "refs/remotes");
+  return merged !== "" && !/^refs\/heads\//m.test(merged);
 }
 
 /** The files of commits that a rebase has left out though no server has them: only an undo brings these files back. */
