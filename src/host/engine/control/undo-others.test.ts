@@ -13,8 +13,8 @@ beforeEach(async () => {
 afterEach(() => host.close());
 
 const git = (...words: string[]) => execFileSync("git", words, { cwd: host.cwd });
-/** Git's log has whole seconds: what happens just before a request would count as part of it. */
-const inThePast = (is = true) => vi.stubEnv("GIT_COMMITTER_DATE", is ? "2026-01-01T12:00:00Z" : undefined);
+/** As if all commits came from elsewhere, and long ago: git's log has whole seconds. */
+const forgetCommits = () => rmSync(join(host.cwd, ".git/logs/HEAD"));
 
 const run = (...call: Parameters<RealHost["run"]>) => host.run(...call);
 const runs = (...call: Parameters<RealHost["runs"]>) => host.runs(...call);
@@ -154,7 +154,6 @@ test.each([
     "git update-ref refs/remotes/upstream/theirs theirs; git rebase -q upstream/theirs",
   ],
 ])("when the agent %s, colleagues' work stays, and its own is undone", async (_, command) => {
-  inThePast();
   for (const about of ["name", "email"]) git("config", `user.${about}`, "a");
   const own = ["committed.txt", "edited.txt", "stashed.txt"];
   for (const name of ["changed.txt", ...own]) host.write(name, "old\n");
@@ -166,7 +165,7 @@ test.each([
   git("commit", "--quiet", "--message", "a");
   git("switch", "--quiet", "main");
   host.write("stashed.txt", "mine\n");
-  inThePast(false);
+  forgetCommits();
   const id = await runs(
     `git stash -q; ${command}; echo 1 | tee committed.txt > made.txt; git commit -qam x; echo 1 > edited.txt`,
   );
@@ -174,7 +173,6 @@ test.each([
 });
 
 test("what the person had committed comes back when the agent has left it out of a rebase on the server's branch", async () => {
-  inThePast();
   for (const about of ["name", "email"]) git("config", `user.${about}`, "a");
   const commit = (name: string) => {
     host.write(name, "1\n");
@@ -187,9 +185,25 @@ test("what the person had committed comes back when the agent has left it out of
   git("update-ref", "refs/remotes/origin/main", "theirs");
   git("switch", "--quiet", "main");
   for (const name of ["mine.txt", "kept.txt"]) commit(name);
-  inThePast(false);
+  forgetCommits();
   const id = await runs("git rebase -q --onto origin/main HEAD~1");
   expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ restored: ["mine.txt"], deleted: [] });
+});
+
+test("what was committed here is undone when the agent merges it by the server's name", async () => {
+  // Git's log has whole seconds: this would count as part of the request.
+  vi.stubEnv("GIT_COMMITTER_DATE", "2026-01-01T12:00:00Z");
+  for (const about of ["name", "email"]) git("config", `user.${about}`, "a");
+  git("commit", "--quiet", "--allow-empty", "--message", "a");
+  git("switch", "--quiet", "--create", "side");
+  host.write("made.txt", "1\n");
+  git("add", "--all");
+  git("commit", "--quiet", "--message", "a");
+  git("update-ref", "refs/remotes/origin/side", "side");
+  git("switch", "--quiet", "main");
+  vi.stubEnv("GIT_COMMITTER_DATE", undefined);
+  const id = await runs("git merge -q origin/side");
+  expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ deleted: ["made.txt"] });
 });
 
 test("what the person saves in a file that git ignores by now stays, and the next undo names it", async () => {

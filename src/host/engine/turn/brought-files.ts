@@ -15,8 +15,7 @@ const SECOND = 1000;
 /** How git notes a merge that had to be ended by hand. */
 const MERGED = "commit (merge)";
 /** How git notes that it brings what a server has. */
-const PULLED =
-  /^(?:pull|merge FETCH_HEAD|commit \(merge\): Merge (?:remote-tracking branch|branch '.+' of) )/;
+const PULLED = /^(?:pull|commit \(merge\): Merge (?:remote-tracking branch|branch '.+' of) )/;
 /** The same, if that is the name of a server's branch. */
 const BROUGHT = /^(?:merge|rebase \(start\): checkout) (?:refs\/remotes\/)?([^\s:]+\/[^\s:]+)/;
 const REBASE_BEGINS = /^(?:pull|rebase).*: checkout /;
@@ -31,13 +30,15 @@ export async function broughtMeanwhile(
   [start, end]: readonly [start: string, end: string],
   work: TurnWork,
 ): Promise<Set<string>> {
-  const moves = (await movesOfHead(root)).filter(({ time }) => time >= work.since - SECOND);
+  const all = await movesOfHead(root);
+  const committedHere = new Set(all.flatMap(({ to, what }) => (what.startsWith("commit") ? to : [])));
+  const moves = all.filter(({ time }) => time >= work.since - SECOND);
   const mayBeAgents = ({ time }: Move) =>
     work.steps.some(({ notBefore, endedAt = Number.POSITIVE_INFINITY, only, isWithoutGit }) => {
       return !only && !isWithoutGit && time >= notBefore - SECOND && time <= endedAt;
     });
   const fromServer = new Set<Move>();
-  for (const move of moves) if (await isFromServer(root, move)) fromServer.add(move);
+  for (const move of moves) if (await isFromServer(root, move, committedHere)) fromServer.add(move);
   const isTheirs = (move: Move) =>
     fromServer.has(move) ||
     (!mayBeAgents(move) && (!move.what.startsWith("commit") || move.what.startsWith(MERGED)));
@@ -76,16 +77,24 @@ export async function broughtMeanwhile(
   return new Set(brought);
 }
 
-async function isFromServer(root: string, { to, what }: Move): Promise<boolean> {
+/** Whether it brings what a server has, and not only what was committed here and pushed before. */
+async function isFromServer(
+  root: string,
+  { to, what }: Move,
+  committedHere: ReadonlySet<string>,
+): Promise<boolean> {
+  const [, name] = BROUGHT.exec(what) ?? [];
+  const isEndedByHand = what.startsWith(MERGED);
+  if (!PULLED.test(what) && !name && !isEndedByHand) return false;
+  const isMerge = isEndedByHand || what.includes(": Merge made by ");
+  const merged = isMerge ? (await runGit(["rev-parse", `${to}^2`], root)).stdout.trim() : to;
+  if (committedHere.has(merged)) return false;
   if (PULLED.test(what)) return true;
   const branches = async (...chosen: string[]) =>
     (await runGit(["for-each-ref", "--format=%(refname)", ...chosen], root)).stdout;
-  const [, name] = BROUGHT.exec(what) ?? [];
   if (name) return (await branches(`refs/remotes/${name}`)) !== "";
-  if (!what.startsWith(MERGED)) return false;
   // Who ends a merge in other words than git's doesn't say what was merged.
-  const merged = await branches(`--points-at=${to}^2`, "refs/heads", "refs/remotes");
-  return merged !== "" && !/^refs\/heads\//m.test(merged);
+  return (await branches(`--points-at=${merged}`, "refs/remotes")) !== "";
 }
 
 /** The files of commits that a rebase has left out though no server has them: only an undo brings these files back. */
