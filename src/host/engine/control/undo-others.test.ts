@@ -150,6 +150,10 @@ test.each([
     "git commit -qm x --allow-empty; git update-ref refs/remotes/origin/theirs theirs; git branch -qD theirs; git merge -q --no-commit origin/theirs; git commit -qm Merge",
   ],
   [
+    "resets to what the server has",
+    "git update-ref refs/remotes/origin/theirs theirs; git reset -q --hard origin/theirs",
+  ],
+  [
     "rebases on what the server has",
     "git update-ref refs/remotes/upstream/theirs theirs; git rebase -q upstream/theirs",
   ],

@@ -17,8 +17,10 @@ const MERGED = "commit (merge)";
 /** How git notes that it brings what a server has. */
 const PULLED = /^(?:pull|commit \(merge\): Merge (?:remote-tracking branch|branch '.+' of) )/;
 /** The same, if that is the name of a server's branch. */
-const BROUGHT = /^(?:merge|rebase \(start\): checkout) (?:refs\/remotes\/)?([^\s:]+\/[^\s:]+)/;
-const REBASE_BEGINS = /^(?:pull|rebase).*: checkout /;
+const BROUGHT =
+  /^(?:merge|rebase \(start\): checkout|reset: moving to) (?:refs\/remotes\/)?([^\s:]+\/[^\s:]+)/;
+/** How git notes a reset, or that a rebase begins. */
+const LEAVES_COMMITS = /^reset: |: checkout /;
 
 /**
  * The files that git has brought during the work and that are still as the branch has them: with a pull, and if the
@@ -69,7 +71,7 @@ export async function broughtMeanwhile(
   ]);
   if (!changedSince) return new Set();
   const others = compared.slice(2 * changes.length).flatMap((paths = []) => paths);
-  others.push(...(await droppedFiles(root, moves.filter(mayBeAgents), moves.at(-1)?.to)));
+  others.push(...(await droppedFiles(root, [...fromServer].filter(mayBeAgents), moves.at(-1)?.to)));
   const brought = changes.flatMap((_, place) => {
     const written = new Set([...changedSince, ...others, ...(compared[changes.length + place] ?? [])]);
     return (compared[place] ?? []).filter((path) => !written.has(path));
@@ -97,7 +99,7 @@ async function isFromServer(
   return (await branches(`--points-at=${merged}`, "refs/remotes")) !== "";
 }
 
-/** The files of commits that a rebase has left out though no server has them: only an undo brings these files back. */
+/** The files of commits that are left out though no server has them: only an undo brings these files back. */
 async function droppedFiles(
   root: string,
   moves: readonly Move[],
@@ -105,7 +107,7 @@ async function droppedFiles(
 ): Promise<string[]> {
   const gone: string[] = [];
   for (const { from, to, what } of moves) {
-    if (!REBASE_BEGINS.test(what)) continue;
+    if (!LEAVES_COMMITS.test(what)) continue;
     const base = (await runGit(["merge-base", from, to], root)).stdout.trim();
     const [own = [], kept] = await changedBetween(root, [
       [base, from],
