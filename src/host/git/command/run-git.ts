@@ -96,8 +96,8 @@ const commandOf = (args: readonly string[]) =>
   args.find((word, place) => !word.startsWith("-") && args[place - 1] !== "-c") ?? "";
 
 /**
- * Git compresses each new file in memory that it gives back after each. Where memory is slow to get, as in a virtual
- * machine, thousands of files took seven times longer.
+ * Git compresses each new file in memory that it gives back after each. In a virtual machine, where memory is slow to get,
+ * adding thousands of files took up to three times longer.
  */
 const KEEPS_MEMORY = { MALLOC_TOP_PAD_: `${1024 * 1024}` };
 const STORES_FILES = /^(?:add|update-index)$/;
