@@ -13,8 +13,6 @@ beforeEach(async () => {
 afterEach(() => host.close());
 
 const git = (...words: string[]) => execFileSync("git", words, { cwd: host.cwd });
-/** As if all commits came from elsewhere, and long ago: git's log has whole seconds. */
-const forgetCommits = () => rmSync(join(host.cwd, ".git/logs/HEAD"));
 
 const run = (...call: Parameters<RealHost["run"]>) => host.run(...call);
 const runs = (...call: Parameters<RealHost["runs"]>) => host.runs(...call);
@@ -137,77 +135,6 @@ test("what the person has git bring while a command runs stays", async () => {
   commit();
   await host.next("done");
   expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ restored: ["a.txt"], deleted: ["began"] });
-});
-
-test.each([
-  ["pulls", "git pull -q . theirs"],
-  [
-    "pulls, and ends the merge",
-    "git commit -qm x --allow-empty; git pull -q --no-rebase --no-commit $PWD theirs; git commit -q --no-edit",
-  ],
-  [
-    "merges, and ends it in its own words",
-    "git commit -qm x --allow-empty; git update-ref refs/remotes/origin/theirs theirs; git branch -qD theirs; git merge -q --no-commit origin/theirs; git commit -qm Merge",
-  ],
-  [
-    "resets to what the server has",
-    "git update-ref refs/remotes/origin/theirs theirs; git reset -q --hard origin/theirs",
-  ],
-  [
-    "rebases on what the server has",
-    "git update-ref refs/remotes/upstream/theirs theirs; git rebase -q upstream/theirs",
-  ],
-])("when the agent %s, colleagues' work stays, and its own is undone", async (_, command) => {
-  for (const about of ["name", "email"]) git("config", `user.${about}`, "a");
-  const own = ["committed.txt", "edited.txt", "stashed.txt"];
-  for (const name of ["changed.txt", ...own]) host.write(name, "old\n");
-  git("add", "--all");
-  git("commit", "--quiet", "--message", "a");
-  git("switch", "--quiet", "--create", "theirs");
-  for (const name of ["changed.txt", "new.txt", ...own]) host.write(name, "theirs\n");
-  git("add", "--all");
-  git("commit", "--quiet", "--message", "a");
-  git("switch", "--quiet", "main");
-  host.write("stashed.txt", "mine\n");
-  forgetCommits();
-  const id = await runs(
-    `git stash -q; ${command}; echo 1 | tee committed.txt > made.txt; git commit -qam x; echo 1 > edited.txt`,
-  );
-  expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ restored: own, deleted: ["made.txt"] });
-});
-
-test("what the person had committed comes back when the agent has left it out of a rebase on the server's branch", async () => {
-  for (const about of ["name", "email"]) git("config", `user.${about}`, "a");
-  const commit = (name: string) => {
-    host.write(name, "1\n");
-    git("add", "--all");
-    git("commit", "--quiet", "--message", name);
-  };
-  commit("old.txt");
-  git("switch", "--quiet", "--create", "theirs");
-  commit("theirs.txt");
-  git("update-ref", "refs/remotes/origin/main", "theirs");
-  git("switch", "--quiet", "main");
-  for (const name of ["mine.txt", "kept.txt"]) commit(name);
-  forgetCommits();
-  const id = await runs("git rebase -q --onto origin/main HEAD~1");
-  expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ restored: ["mine.txt"], deleted: [] });
-});
-
-test("what was committed here is undone when the agent merges it by the server's name", async () => {
-  // Git's log has whole seconds: this would count as part of the request.
-  vi.stubEnv("GIT_COMMITTER_DATE", "2026-01-01T12:00:00Z");
-  for (const about of ["name", "email"]) git("config", `user.${about}`, "a");
-  git("commit", "--quiet", "--allow-empty", "--message", "a");
-  git("switch", "--quiet", "--create", "side");
-  host.write("made.txt", "1\n");
-  git("add", "--all");
-  git("commit", "--quiet", "--message", "a");
-  git("update-ref", "refs/remotes/origin/side", "side");
-  git("switch", "--quiet", "main");
-  vi.stubEnv("GIT_COMMITTER_DATE", undefined);
-  const id = await runs("git merge -q origin/side");
-  expect(await host.agent.planTurnRestore(id, 0)).toMatchObject({ deleted: ["made.txt"] });
 });
 
 test("what the person saves in a file that git ignores by now stays, and the next undo names it", async () => {

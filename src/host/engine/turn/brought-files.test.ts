@@ -22,5 +22,5 @@ test("what a merge has brought is known also where git keeps its log in tables",
   vi.unstubAllEnvs();
   const work = newWork();
   git(root, "merge", "--quiet", "theirs");
-  expect([...(await broughtMeanwhile(root, ["HEAD~1", "HEAD"], work))]).toEqual(["b"]);
+  expect([...(await broughtMeanwhile(root, "HEAD", work))]).toEqual(["b"]);
 });

@@ -14,36 +14,19 @@ const MAX_TOLD = 1000;
 const SECOND = 1000;
 /** How git notes a merge that had to be ended by hand. */
 const MERGED = "commit (merge)";
-/** How git notes that it brings what a server has. */
-const PULLED = /^(?:pull|commit \(merge\): Merge (?:remote-tracking branch|branch '.+' of) )/;
-/** The same, if that is the name of a server's branch. */
-const BROUGHT =
-  /^(?:merge|rebase \(start\): checkout|reset: moving to) (?:refs\/remotes\/)?([^\s:]+\/[^\s:]+)/;
-/** How git notes a reset, or that a rebase begins. */
-const LEAVES_COMMITS = /^reset: |: checkout /;
 
 /**
- * The files that git has brought during the work and that are still as the branch has them: with a pull, and if the
- * person did it, also from another branch. An undo leaves git's branch as it is, so without colleagues' files the next
- * commit would take back their work. What the person commits stood there before, unless that ends a merge.
+ * The files that the person has had git bring during the work, with a pull or another branch, and that are still as the
+ * branch has them. What is committed stood there before, unless that ends a merge.
  */
-export async function broughtMeanwhile(
-  root: string,
-  [start, end]: readonly [start: string, end: string],
-  work: TurnWork,
-): Promise<Set<string>> {
-  const all = await movesOfHead(root);
-  const committedHere = new Set(all.flatMap(({ to, what }) => (what.startsWith("commit") ? to : [])));
-  const moves = all.filter(({ time }) => time >= work.since - SECOND);
-  const mayBeAgents = ({ time }: Move) =>
-    work.steps.some(({ notBefore, endedAt = Number.POSITIVE_INFINITY, only, isWithoutGit }) => {
-      return !only && !isWithoutGit && time >= notBefore - SECOND && time <= endedAt;
+export async function broughtMeanwhile(root: string, end: string, work: TurnWork): Promise<Set<string>> {
+  const moves = await movesOfHead(root);
+  const isTheirs = ({ time, what }: Move) =>
+    time >= work.since - SECOND &&
+    (!what.startsWith("commit") || what.startsWith(MERGED)) &&
+    work.steps.every(({ notBefore, endedAt = Number.POSITIVE_INFINITY, only, isWithoutGit }) => {
+      return only || isWithoutGit || time < notBefore - SECOND || time > endedAt;
     });
-  const fromServer = new Set<Move>();
-  for (const move of moves) if (await isFromServer(root, move, committedHere)) fromServer.add(move);
-  const isTheirs = (move: Move) =>
-    fromServer.has(move) ||
-    (!mayBeAgents(move) && (!move.what.startsWith("commit") || move.what.startsWith(MERGED)));
   // A rebase takes commits away and brings them back: only what it changes as a whole counts.
   const changes: Move[] = [];
   let last: Move | undefined;
@@ -59,64 +42,17 @@ export async function broughtMeanwhile(
   if (changes.length === 0) return new Set();
   // What a merge has otherwise than the merged branch was written here.
   const sources = changes.map(({ to, what }): Pair => [what.startsWith(MERGED) ? `${to}^2` : to, to]);
-  const both = ({ from, to }: Move): Pair => [from, to];
-  // The agent may have stashed what the person had not committed, or bring what it has committed itself.
-  const agents = moves.filter((move) => !isTheirs(move) && mayBeAgents(move)).map(both);
   const [changedSince, ...compared] = await changedBetween(root, [
     [moves.at(-1)?.to, end],
-    ...changes.map(both),
+    ...changes.map(({ from, to }): Pair => [from, to]),
     ...sources,
-    [start, moves[0]?.from],
-    ...agents,
   ]);
   if (!changedSince) return new Set();
-  const others = compared.slice(2 * changes.length).flatMap((paths = []) => paths);
-  others.push(...(await droppedFiles(root, [...fromServer].filter(mayBeAgents), moves.at(-1)?.to)));
   const brought = changes.flatMap((_, place) => {
-    const written = new Set([...changedSince, ...others, ...(compared[changes.length + place] ?? [])]);
+    const written = new Set([...changedSince, ...(compared[changes.length + place] ?? [])]);
     return (compared[place] ?? []).filter((path) => !written.has(path));
   });
   return new Set(brought);
-}
-
-/** Whether it brings what a server has, and not only what was committed here and pushed before. */
-async function isFromServer(
-  root: string,
-  { to, what }: Move,
-  committedHere: ReadonlySet<string>,
-): Promise<boolean> {
-  const [, name] = BROUGHT.exec(what) ?? [];
-  const isEndedByHand = what.startsWith(MERGED);
-  if (!PULLED.test(what) && !name && !isEndedByHand) return false;
-  const isMerge = isEndedByHand || what.includes(": Merge made by ");
-  const merged = isMerge ? (await runGit(["rev-parse", `${to}^2`], root)).stdout.trim() : to;
-  if (committedHere.has(merged)) return false;
-  if (PULLED.test(what)) return true;
-  const branches = async (...chosen: string[]) =>
-    (await runGit(["for-each-ref", "--format=%(refname)", ...chosen], root)).stdout;
-  if (name) return (await branches(`refs/remotes/${name}`)) !== "";
-  // Who ends a merge in other words than git's doesn't say what was merged.
-  return (await branches(`--points-at=${merged}`, "refs/remotes")) !== "";
-}
-
-/** The files of commits that are left out though no server has them: only an undo brings these files back. */
-async function droppedFiles(
-  root: string,
-  moves: readonly Move[],
-  head: string | undefined,
-): Promise<string[]> {
-  const gone: string[] = [];
-  for (const { from, to, what } of moves) {
-    if (!LEAVES_COMMITS.test(what)) continue;
-    const base = (await runGit(["merge-base", from, to], root)).stdout.trim();
-    const [own = [], kept] = await changedBetween(root, [
-      [base, from],
-      [to, head],
-    ]);
-    const isKept = new Set(kept);
-    gone.push(...own.filter((path) => !isKept.has(path)));
-  }
-  return gone;
 }
 
 interface Move {

@@ -147,7 +147,7 @@ async function othersOf(
     const [paths = []] = known ? [known.paths] : await changedBetween(repoRoot, [pair]);
     mayBeOthers = paths;
     const movedIn = await filesMovedIn(repoRoot, known?.created ?? paths, work.since, pair);
-    const brought = await broughtMeanwhile(repoRoot, pair, work);
+    const brought = await broughtMeanwhile(repoRoot, end.commit, work);
     const theirs = paths.filter((path) => brought.has(path));
     const rest = paths.filter((path) => !brought.has(path));
     const whose = await changesOfOthers(repoRoot, cwd, rest, work, start.commit);
