@@ -55,6 +55,14 @@ function bless() {
   writeFileSync(join(store, "permissions-blessed.json"), JSON.stringify(ledger));
 }
 
+test("who refuses to delete folders also refuses to delete the project; who allows it is asked", () => {
+  storeRule("user", "rm -rf ./dist", "allow");
+  expect(verdict("rm -rf ./dist").decision).toBe("allow");
+  expect(verdict("rm -rf .").decision).toBe("prompt");
+  storeRule("user", "rm -rf ./dist", "deny");
+  expect(verdict("rm -rf .").decision).toBe("deny");
+});
+
 test("the person's rules answer at once, those of a repository once they are blessed", () => {
   const governed = governor();
   expect(verdict("ls -la", governed)).toMatchObject({

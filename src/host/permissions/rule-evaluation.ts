@@ -39,16 +39,21 @@ export function evaluatePermission(
   { suspended = false }: { suspended?: boolean } = {},
 ): RuleVerdict {
   if (suspended) return { decision: "prompt", reason: "suspended", suppressed: [] };
-  if (!pattern.ruleable) return { decision: "prompt", reason: "not-ruleable", suppressed: [] };
+  const key = pattern.refusedAs ?? pattern.key;
+  if (!pattern.ruleable && !pattern.refusedAs)
+    return { decision: "prompt", reason: "not-ruleable", suppressed: [] };
   const matching = (rules: readonly PermissionRule[], scope: RuleScope): ScopedRule[] =>
-    rules.filter((rule) => rule.pattern === pattern.key).map((rule) => ({ ...rule, scope }));
+    rules
+      .filter((rule) => rule.pattern === key && (pattern.ruleable || rule.decision === "deny"))
+      .map((rule) => ({ ...rule, scope }));
   const ofRepository = matching(repo.rules, "repo");
   // A tool's pattern contains folders of one repository, so the person's general rules don't apply to it.
-  const ofUser = patternKindOf(pattern.key) === "cmd" ? matching(user.rules, "user") : [];
+  const ofUser = patternKindOf(key) === "cmd" ? matching(user.rules, "user") : [];
   const active = repo.quarantined ? ofUser : [...ofRepository, ...ofUser];
   const suppressed = repo.quarantined ? ofRepository : [];
   const match = active.find((rule) => rule.decision === "deny") ?? active[0];
-  if (!match) return { decision: "prompt", reason: "no-rule", suppressed };
+  if (!match)
+    return { decision: "prompt", reason: pattern.ruleable ? "no-rule" : "not-ruleable", suppressed };
   return { decision: match.decision, reason: `${match.decision}-rule`, match, suppressed };
 }
 

@@ -52,22 +52,25 @@ export function normalizeCommandPattern(
   if (!RULEABLE_BINARIES.has(program) && !SUBCOMMAND_BINARIES.has(program)) return refuse("unlisted-binary");
   if (!isGitCheckout(paths.repoRoot)) return refuse("no-repository");
 
-  const template = commandTemplate(program, args, paths);
-  if (typeof template === "string") return refuse(template);
-  const pattern = ruleablePattern("cmd", tool, [template.join(" ")]);
-  return pattern.key.length > MAX_PATTERN_CHARS ? refuse("command-too-long") : pattern;
+  const found = commandTemplate(program, args, paths);
+  if (typeof found === "string") return refuse(found);
+  const pattern = ruleablePattern("cmd", tool, [found.template.join(" ")]);
+  if (pattern.key.length > MAX_PATTERN_CHARS) return refuse("command-too-long");
+  return found.danger ? { ...refuse(found.danger), refusedAs: pattern.key } : pattern;
 }
 
 function commandTemplate(
   program: string,
   args: string[],
   paths: PathsInRepository,
-): string[] | PatternRejection {
+): { template: string[]; danger?: PatternRejection | undefined } | PatternRejection {
   const verbs = SUBCOMMAND_BINARIES.get(program);
   const template = [program];
   const target = args.findLastIndex((arg) => !arg.startsWith("-"));
   let positionals = 0;
   let verbTokens = 0;
+  /** Why an approval of similar commands doesn't cover this one. A refusal does. */
+  let danger: PatternRejection | undefined;
   for (const [place, token] of args.entries()) {
     if (isForbiddenOption(program, token) || (verbs && token === "--")) return "forbidden-flag";
     if (token.startsWith("-")) {
@@ -93,16 +96,17 @@ function commandTemplate(
     }
     const problem = argumentProblem(token, paths);
     if (problem) return problem;
-    const copied = program === "cp" && place < target ? copyProblem(token, args[target] ?? "", paths) : null;
-    if (copied) return copied;
+    if (program === "cp" && place < target)
+      danger ??= copyProblem(token, args[target] ?? "", paths) ?? undefined;
     // These would reach git's own files too, with every commit and all that an undo needs.
-    if (["rm", "chmod"].includes(program) && isGitCheckout(resolve(paths.cwd, token))) return "git-directory";
+    if (["rm", "chmod"].includes(program) && isGitCheckout(resolve(paths.cwd, token)))
+      danger ??= "git-directory";
     if (program === "diff" && isDirectory(resolve(paths.cwd, token))) return "outside-repo";
     // A word that is not a path may be a revision or a remote, and a rule must not allow others of these.
     if (verbs && !(looksLikePath(token) && stands(token, paths))) return "missing-subcommand";
     template.push(slotOf(token));
   }
-  return verbs && verbTokens === 0 ? "missing-subcommand" : template;
+  return verbs && verbTokens === 0 ? "missing-subcommand" : { template, danger };
 }
 
 function isForbiddenOption(program: string, token: string): boolean {

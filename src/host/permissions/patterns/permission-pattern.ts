@@ -18,6 +18,8 @@ export interface PermissionPattern {
   ruleable: boolean;
   /** Why no rule can be stored for it. */
   rejection?: PatternRejection;
+  /** The pattern of similar but harmless commands: who refuses those refuses this one too. */
+  refusedAs?: string;
 }
 
 export type PatternRejection =
